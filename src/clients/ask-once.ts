@@ -5,7 +5,7 @@ import { apiRequest, type JsonRequestOptions } from './json-request.ts'
 import { untilAnswered } from './until-answered.ts'
 import { activeWorkspaceId, lastingFetch, requestId } from './workspace-scope.ts'
 
-interface AskOnceOptions<Answer> extends Omit<JsonRequestOptions, 'headers'> {
+export interface AskOnceOptions<Answer> extends Omit<JsonRequestOptions, 'headers'> {
   /** What makes it the same wish, where its body also says what changes by itself, such as the time. */
   wish?: unknown
   mostTries?: number

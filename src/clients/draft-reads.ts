@@ -31,6 +31,10 @@ export async function isWrittenOn({ id, updatedAt }: Draft): Promise<boolean> {
   }
 }
 
+/** For an answer that brings a new slideshow. */
+export const isAnswerWrittenOn = async ({ draft }: { draft?: Draft }): Promise<boolean> =>
+  draft !== undefined && isWrittenOn(draft)
+
 /** The ids of all slideshows with these words anywhere in their texts. */
 export async function findDrafts(words: string, signal?: AbortSignal): Promise<string[]> {
   const query = new URLSearchParams({ search: words })

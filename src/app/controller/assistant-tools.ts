@@ -1,5 +1,6 @@
 import { askOnce } from '../../clients/ask-once.ts'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
+import { isAnswerWrittenOn } from '../../clients/draft-reads.ts'
 import { mayAsk } from '../../clients/may-ask.ts'
 import { wishFor } from '../../clients/page-wishes.ts'
 import { activeWorkspaceId, lastingFetch } from '../../clients/workspace-scope.ts'
@@ -47,7 +48,7 @@ export function createAssistantTools(app: AppController): AppSurface {
         slideCount: wishedSlideCount(slideCount, TEMPLATE_SLIDE_LIMIT),
         images: 'starter',
       },
-      { workspaceId: app.workspace.id, fetchImpl: lastingFetch },
+      { workspaceId: app.workspace.id, fetchImpl: lastingFetch, isUsed: isAnswerWrittenOn },
     )
     if (!draft) throw new AppError('Die Slideshow wurde nicht erstellt.')
     return draft

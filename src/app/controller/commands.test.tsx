@@ -39,6 +39,8 @@ import { followCreation } from './follow-creation.ts'
 import { rememberView } from './navigation-commands.ts'
 
 type Answer = (body: JsonRecord) => unknown
+/** So often a request is repeated until its answer counts as lost. */
+const LOST = 4
 
 let app: AppController
 /** What the service answers, by path. */
@@ -771,6 +773,25 @@ test('a slideshow that is being written anew is paid for once, also by whoever o
   expect(bodiesOf('studio/generate')).toHaveLength(1)
   expect(titles()).toEqual(['New', 'Newer'])
   expect(app.get().draft.studioBusy).toBe(false)
+})
+
+const german = [
+  'Das ist dein Abend ohne das Telefon',
+  'Leg es weg und lies ein Buch, wie du es früher getan hast',
+]
+const english = ['This is your evening without the phone', 'Put it away and read the book that you bought']
+test.for([
+  { what: 'translated by the assistant', of: 'en', slides: german, language: 'de' },
+  { what: 'of a French idea, made without an AI,', of: 'fr', slides: english, language: 'fr' },
+  { what: 'of a captured post', of: 'de', slides: english, source: { id: 'post-1' }, language: 'de' },
+])('slides $what are written anew in "$language"', async ({ of, slides, source, language }) => {
+  service['studio/generate'] = () => ({ slides: slides.map((title) => ({ title, body: '' })) })
+  const draft = { ...aDraft('d1', slides), language: of }
+  storeDrafts(draft)
+  app.commands.loadDraft(draft)
+  if (source) changeDraft(app, app.get().draft.editor, { source: source as never })
+  expect(await app.commands.generate({ ai: false })).toBe(true)
+  expect(bodiesOf('studio/generate')).toMatchObject([{ language }])
 })
 
 test.for([
@@ -1856,6 +1877,36 @@ test.each([
   await app.commands.createPost()
   expect(app.get().draft).toMatchObject({ ai: true, generateImages: next })
 })
+
+for (const who of ['the assistant', 'the brief']) {
+  test(`${who} makes another slideshow from a template when the one of a lost answer was written on since`, async () => {
+    const names: (string | null)[] = []
+    service['templates/apply'] = () => {
+      const headers = new Headers(vi.mocked(fetch).mock.lastCall?.[1]?.headers)
+      names.push(headers.get('X-Radarez-Request'))
+      if (new Set(names).size > 1) return { draft: aDraft('new', ['New']) }
+      if (names.length <= LOST) throw new TypeError('Failed to fetch')
+      return { draft: aDraft('earlier', ['Made']) }
+    }
+    service['drafts/earlier'] = () => ({ ...aDraft('earlier', ['Written on']), updatedAt: 'later' })
+    const make = async () => {
+      if (who === 'the assistant') {
+        const wish = { idea: 'Slow mornings', templateId: 'slow-mornings' }
+        return createAssistantTools(app).createSlideshow(wish)
+      }
+      const template = { kind: 'starter', id: 'slow-mornings' } as const
+      changeDraft(app, app.get().draft.editor, { topic: 'Slow mornings', template })
+      return app.commands.applyTemplate()
+    }
+    vi.useFakeTimers({ toFake: ['setTimeout'] })
+    const lost = make().catch(() => {})
+    while (names.length < LOST) await vi.advanceTimersByTimeAsync(2000)
+    vi.useRealTimers()
+    await lost
+    await make()
+    expect(titles()).toEqual(['New'])
+  })
+}
 
 test('the assistant reads the open slideshow as it looks, and makes new ones from ideas and templates', async () => {
   const tools = createAssistantTools(app)

@@ -1,4 +1,5 @@
-import { askOnce } from '../../clients/ask-once.ts'
+import { type AskOnceOptions, askOnce } from '../../clients/ask-once.ts'
+import { isAnswerWrittenOn } from '../../clients/draft-reads.ts'
 import { dropKeptIdea, keepIdea } from '../../clients/kept-idea.ts'
 import { lastingFetch } from '../../clients/workspace-scope.ts'
 import { showToast } from '../../kit/toast-stack.ts'
@@ -13,6 +14,8 @@ import { writeTextSeries } from '../../models/creator/text-series.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import { slideMapping } from '../../models/drafts/slide-mapping.ts'
 import { mergeRewrittenSlides } from '../../models/editor/rewritten-slides.ts'
+import { normalizeContentLanguage } from '../../models/language/content-language.ts'
+import { writtenLanguage } from '../../models/language/detect-language.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { openStoredSlides } from '../../models/slide/stored-slide.ts'
 import { fitNewWords } from '../../models/slide/text-auto-fit.ts'
@@ -46,11 +49,7 @@ interface GeneratedTexts {
 export function textWriter(app: AppController, state: AppState) {
   const { commands } = app
   /** What is made for this brand stays its own, whichever is open by then. */
-  const request = <Answer = JsonRecord>(
-    path: string,
-    body: unknown,
-    options?: { signal?: AbortSignal; mostTries?: number; takesUp?: boolean },
-  ) =>
+  const request = <Answer = JsonRecord>(path: string, body: unknown, options?: AskOnceOptions<Answer>) =>
     askOnce<Answer>(path, body, {
       ...options,
       workspaceId: app.workspace.id,
@@ -74,7 +73,8 @@ export function textWriter(app: AppController, state: AppState) {
   ): Promise<boolean> {
     const { editor, slides: before } = state.draft
     const slideCount = left ? Number(left.slideCount) : wantedSlideCount(state.draft, wanted.slideCount)
-    const { brand, benefit, language } = draftBrand(state)
+    const { brand, benefit, language: own } = draftBrand(state)
+    const language = languageToWrite(state.draft, own)
     const input = left ?? { ...textRequest(state.draft, ai, slideCount), brand, benefit, language }
     const isOutline = !ai && before.length === 0 && !state.draft.source
     // Without the service there is an outline at once.
@@ -205,7 +205,8 @@ export function textWriter(app: AppController, state: AppState) {
         : { images: 'starter' }),
     }
     type Answer = { draft?: Draft; notice?: { code?: string } | null }
-    const answer = await request<Answer>('templates/apply', input, { signal, takesUp: left !== undefined })
+    const options = left ? { signal, takesUp: true } : { signal, isUsed: isAnswerWrittenOn }
+    const answer = await request<Answer>('templates/apply', input, options)
     if (!answer.draft) return false
     if (app.get().draft.editor !== editor) return savedElsewhere(answer.draft, signal)
     commands.placeDrafts([answer.draft])
@@ -250,6 +251,15 @@ function wantedSlideCount({ slides, source, ideaSlideCount }: OpenDraft, wish: u
   const blueprint = isRecord(source.blueprint) ? source.blueprint.slides : null
   const originals = [blueprint, source.slides, source.files].find(Array.isArray)
   return originals?.length || 5
+}
+
+/** The assistant may have translated the slides since. Those of a captured post have yet to be. */
+function languageToWrite({ slides, source }: OpenDraft, own: string): string {
+  const asked = normalizeContentLanguage(own)
+  if (source || !asked) return own
+  const written = writtenLanguage(slides, asked)
+  // Without an AI, the lines of a French idea are English, too.
+  return written === 'en' && asked !== 'de' ? own : written
 }
 
 function textRequest(draft: OpenDraft, ai: boolean, slideCount: number): JsonRecord {

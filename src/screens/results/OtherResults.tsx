@@ -92,7 +92,7 @@ export function ApiChannelNumbers(): JSX.Element | null {
   const [read, setRead] = useState<ApiChannelsRead | null>(null)
   const [numbers, setNumbers] = useState<Partial<Record<string, JsonRecord>>>({})
   const [loading, setLoading] = useState<ApiChannelId | null>(null)
-  const [error, setError] = useState('')
+  const [failure, setFailure] = useState({ asked: '', text: '' })
 
   const readAll = useCallback(() => {
     Promise.all([readApiChannels(), readChannelPosts()])
@@ -107,12 +107,12 @@ export function ApiChannelNumbers(): JSX.Element | null {
   async function load(channel: ApiChannelId): Promise<void> {
     const asked = askedOf(channel)
     setLoading(channel)
-    setError('')
+    setFailure({ asked: '', text: '' })
     try {
       const answer = await readChannelMetrics(channel)
       setNumbers((known) => ({ ...known, [asked]: answer }))
-    } catch (failure) {
-      setError(t(messageOf(failure)))
+    } catch (error) {
+      setFailure({ asked, text: messageOf(error) })
     } finally {
       setLoading(null)
     }
@@ -165,7 +165,7 @@ export function ApiChannelNumbers(): JSX.Element | null {
           )
         })}
       </ul>
-      {error && <ErrorBanner title={error} />}
+      {shown.some((channel) => askedOf(channel) === failure.asked) && <ErrorBanner title={t(failure.text)} />}
     </section>
   )
 }

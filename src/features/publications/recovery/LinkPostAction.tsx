@@ -85,7 +85,9 @@ export function LinkPostAction({
       setOpen(false)
       onLinked?.(answer.publication as unknown as ListedPublication)
     })
-  const pasted = text.trim()
+  /** Browsers show addresses without their beginning, and share buttons add words. */
+  const link = parsePostLink(text)
+  const pasted = link?.kind === 'post' ? link.url : text.trim()
   const submit = (event: FormEvent) => {
     event.preventDefault()
     if (pasted) void check(pasted, 'pasted')
