@@ -152,7 +152,8 @@ export function createApprovals({
     const next = automation.status === 'active' ? nextSlot(schedule, now(), settled) : null
     /** Its owner has seen to it, or nothing of it is on its way: then nothing holds it up either. */
     const isGivenUp = (run: AutomationRun) =>
-      run.autopilot?.status !== 'scheduled' && (isTaken(run) || !goesOutByItself(run, automation))
+      run.autopilot?.status !== 'scheduled' &&
+      (isTaken(run) || !isReviewable(run, now()) || !goesOutByItself(run, automation))
     const reported = own
       .filter((run) => run.autopilot && !isTakenBack(run.autopilot) && !isDiscarded(run) && !isGivenUp(run))
       .reduce<AutomationRun | null>(

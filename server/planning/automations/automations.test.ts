@@ -1223,7 +1223,7 @@ test('a draft whose subject its owner strikes off while it is made waits for the
   }
 })
 
-test('an automation asks nobody to sign in for a draft that its owner has planned themselves', async () => {
+test('an automation asks nobody to sign in for a draft that its owner has planned themselves, or left for days', async () => {
   const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
   saveAutomation({ delivery: 'autopilot', autopilot: consent, schedule: { times: ['09:00'] } })
   server.schedulePass()
@@ -1236,6 +1236,10 @@ test('an automation asks nobody to sign in for a draft that its owner has planne
   store.put('publication', { ...post, id: 'prepared', automationRunId: id })
   expect(await told()).toMatchObject([{ lastAutopilot: outcome }])
   store.put('publication', { ...post, id: 'own', status: 'scheduled' })
+  expect(await told()).toMatchObject([{ lastAutopilot: null }])
+  store.removeDoc('publication', 'own')
+  expect(await told()).toMatchObject([{ lastAutopilot: outcome }])
+  clock += 5 * 24 * hour
   expect(await told()).toMatchObject([{ lastAutopilot: null }])
 })
 
