@@ -66,6 +66,8 @@ interface ApprovalsOptions {
   now: () => number
   /** A draft that is published or planned needs nobody's word any more. */
   isHandled: (draftId: string, workspaceId: string) => boolean
+  /** The same, but for what was prepared for the run itself. */
+  isTaken: (run: AutomationRun) => boolean
   /** Its owner made a post of it themselves, and threw that away. */
   isPostDiscarded: (run: AutomationRun) => boolean
 }
@@ -78,6 +80,7 @@ export function createApprovals({
   worker,
   now,
   isHandled,
+  isTaken,
   isPostDiscarded,
 }: ApprovalsOptions) {
   function draftOf({ draftId }: AutomationRun): Draft | null {
@@ -147,9 +150,10 @@ export function createApprovals({
     const isAwaited = ({ state }: AutomationRun) => state === 'queued' || state === 'generating'
     const settled = new Set(own.filter((run) => !isAwaited(run)).map(({ slotAt }) => Date.parse(slotAt)))
     const next = automation.status === 'active' ? nextSlot(schedule, now(), settled) : null
-    /** Nothing of it is on its way, so nothing holds it up either. */
+    /** Its owner has seen to it, or nothing of it is on its way: then nothing holds it up either. */
     const isGivenUp = (run: AutomationRun) =>
-      run.autopilot?.status !== 'scheduled' && !goesOutByItself(run, automation)
+      run.autopilot?.status !== 'scheduled' &&
+      (isTaken(run) || !isReviewable(run, now()) || !goesOutByItself(run, automation))
     const reported = own
       .filter((run) => run.autopilot && !isTakenBack(run.autopilot) && !isDiscarded(run) && !isGivenUp(run))
       .reduce<AutomationRun | null>(

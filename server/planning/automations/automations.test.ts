@@ -1223,6 +1223,26 @@ test('a draft whose subject its owner strikes off while it is made waits for the
   }
 })
 
+test('an automation asks nobody to sign in for a draft that its owner has planned themselves, or left for days', async () => {
+  const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
+  saveAutomation({ delivery: 'autopilot', autopilot: consent, schedule: { times: ['09:00'] } })
+  server.schedulePass()
+  await server.processPass()
+  const { id, draftId } = runsOf()[0]!
+  const told = async () => (await ask('GET', '')).body.automations
+  const outcome = { status: 'paused', code: 'account-signin' }
+  await ask('POST', `/runs/${encodeURIComponent(id)}/autopilot`, outcome)
+  const post = { workspaceId: 'main', status: 'ready', draftId }
+  store.put('publication', { ...post, id: 'prepared', automationRunId: id })
+  expect(await told()).toMatchObject([{ lastAutopilot: outcome }])
+  store.put('publication', { ...post, id: 'own', status: 'scheduled' })
+  expect(await told()).toMatchObject([{ lastAutopilot: null }])
+  store.removeDoc('publication', 'own')
+  expect(await told()).toMatchObject([{ lastAutopilot: outcome }])
+  clock += 5 * 24 * hour
+  expect(await told()).toMatchObject([{ lastAutopilot: null }])
+})
+
 test('automatic posting keeps to the account that its posts went to, though none was agreed to by name', async () => {
   const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
   saveAutomation({ delivery: 'autopilot', autopilot: consent })

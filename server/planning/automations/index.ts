@@ -120,7 +120,16 @@ export function createAutomations({
   const records = createAutomationRecords({ store, runs, now, rhythmsOf, leadMs, isTaken })
   const generator = createAutomationGenerator({ store, now: runs.time, knownIds, ...services })
   const worker = createRunWorker({ runs, records, generator, workspaceFor, now })
-  const approvals = createApprovals({ store, runs, records, worker, now, isHandled, isPostDiscarded })
+  const approvals = createApprovals({
+    store,
+    runs,
+    records,
+    worker,
+    now,
+    isHandled,
+    isTaken,
+    isPostDiscarded,
+  })
   const wish = createAutopilotWish({
     runs,
     records,
