@@ -93,6 +93,8 @@ export function namesOf({ channels, youtubeEnabled, resumeChannels }: ListedPubl
   return publishedNames(PUBLICATION_ORDER.filter(isDue), youtubeEnabled === true && !resumeChannels)
 }
 
+const NOT_LIFTED = 'Der Termin wurde nicht aufgehoben.'
+
 /** For whoever has closed the panel since the press. */
 function tellLate({ id, tiktokTitle, title }: ListedPublication, message: string): void {
   showToast({
@@ -464,8 +466,9 @@ export function createPublishing(options: PublishingOptions): Publishing {
         const ask = (headers: Readonly<Record<string, string>>) =>
           publicationRequest<ListedPublication>(path, {}, { ...road, headers })
         const lifted = untilAnsweredSoon(ask).catch((refusal: unknown) => {
-          if (!isCurrent()) tellLate(publication, 'Der Termin wurde nicht aufgehoben.')
-          throw refusal
+          if (!isCurrent()) tellLate(publication, NOT_LIFTED)
+          // That the work is saved would sound as if it stayed unsent.
+          throw isUnreachable(refusal) ? new AppError(NOT_LIFTED, { cause: refusal }) : refusal
         })
         show(await step(lifted))
         // Such as that it is planned.

@@ -74,6 +74,7 @@ const knownIssues: readonly Sentence[] = [
     /^radarez auf deinem mac ist gerade nicht erreichbar/i,
     'Radarez auf deinem Mac antwortet gerade nicht. Deine Arbeit ist gespeichert.',
   ],
+  [/^der termin wurde nicht aufgehoben/i, 'Der Termin wurde nicht aufgehoben.'],
   [
     /tiktok hat den beitrag angenommen/i,
     'TikTok hat den Beitrag angenommen, aber die öffentliche Sichtbarkeit ist noch nicht bestätigt. Prüfe den bestehenden Beitrag über die Adresse in den Details; nicht erneut senden.',
