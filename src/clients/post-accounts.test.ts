@@ -113,6 +113,8 @@ test('a post whose account was removed asks for it only until another one is con
     planned: { id: 'job', state: 'scheduled' as const, slotAt: '2027-01-02T10:00:00.000Z' },
     channels: { tiktok: { status: 'ready' } },
   }
+  const ready = { ...post, id: 'ready', status: 'ready', channels: { tiktok: { status: 'ready' } } }
+  const unplanned = { ...ready, createdAt: '2020-01-01T10:00:00.000Z' }
   const issue = { code: 'account-missing', kind: 'reconnect' as const }
   const stopped = {
     ...post,
@@ -121,17 +123,18 @@ test('a post whose account was removed asks for it only until another one is con
     channels: { tiktok: { status: 'blocked', updatedAt: '2026-12-31T10:00:00.000Z', issue } },
   }
   const refused = { ...stopped, channels: { tiktok: { ...stopped.channels.tiktok, issue: undefined } } }
-  const firstSteps = () => withAccounts([planned, stopped, refused]).map((own) => postSteps(own)[0])
+  const firstSteps = () =>
+    withAccounts([planned, unplanned, stopped, refused]).map((own) => postSteps(own)[0])
 
   const [gone] = profiles as [(typeof profiles)[number]]
   // Nobody has signed in to the new one yet: it may become the same again.
   profiles = [login('tt-2', null)]
   await tell(newsOf(gone, { status: 'disconnected', handle: null }))
-  expect(firstSteps()).toEqual(['reconnect', 'reconnect', 'continue'])
+  expect(firstSteps()).toEqual(['reconnect', 'send', 'reconnect', 'continue'])
   profiles = [login('tt-2', 'new.shop')]
   await tell(newsOf(profiles[0]!, { status: 'connected', handle: 'new.shop' }))
-  expect(firstSteps()).toEqual(['renew', 'look', 'look'])
+  expect(firstSteps()).toEqual(['renew', 'renew', 'look', 'look'])
   profiles = [login('tt-2', 'old.shop')]
   await tell(newsOf(profiles[0]!, { status: 'connected', handle: 'old.shop' }))
-  expect(firstSteps()).toEqual(['plan', 'continue', 'continue'])
+  expect(firstSteps()).toEqual(['plan', 'send', 'continue', 'continue'])
 })

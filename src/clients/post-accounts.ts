@@ -38,6 +38,8 @@ const signedIn = new Map<string, number>()
 const signedOut = new Set<string>()
 /** All accounts of a brand, where they are known: any other was removed. */
 const connected = new Map<string, Set<string>>()
+/** When that was. */
+const listedAt = new Map<string, number>()
 /** Of each brand, the channels that have an account whose name is known. */
 const withAccount = new Map<string, Set<string>>()
 const keyOf = (workspaceId: string, platform: string, handle: unknown) =>
@@ -70,6 +72,7 @@ function takeNews({ workspaceId, profiles }: AccountPreflight): boolean {
 }
 
 async function listConnected(workspaceId: string): Promise<void> {
+  const askedAt = Date.now()
   const list = await desktopBridge()
     ?.listAccountProfiles?.({ workspaceId })
     .catch(() => null)
@@ -79,6 +82,7 @@ async function listConnected(workspaceId: string): Promise<void> {
     return [key, loginKey(key, own.id)]
   })
   connected.set(workspaceId, new Set(keys))
+  listedAt.set(workspaceId, askedAt)
   const named = list.profiles.filter(({ expectedHandle }) => accountHandle(expectedHandle))
   withAccount.set(workspaceId, new Set(named.map(({ platform }) => platform)))
 }
@@ -105,9 +109,10 @@ async function hear({ workspaceId, profiles, ...news }: AccountPreflight): Promi
 const lacksAccount = (state: ListedChannel | null | undefined) =>
   (state?.status === 'blocked' || state?.status === 'uncertain') && state.issue?.kind === 'reconnect'
 const isAhead = ({ planned }: ListedPublication) => planned?.state === 'scheduled'
-/** It goes out by itself, or should have. */
-const isUnsent = ({ planned, status }: ListedPublication) =>
-  Boolean(planned) && (status === 'scheduled' || status === 'ready')
+/** Whether it has its time or yet gets one. What was approved since the accounts were listed may go to a newer one. */
+const isUnsent = ({ planned, status, createdAt, workspaceId = 'main' }: ListedPublication) =>
+  (status === 'scheduled' || status === 'ready') &&
+  (Boolean(planned) || Date.parse(createdAt ?? '') < (listedAt.get(workspaceId) ?? 0))
 
 /** A post with what is known of its accounts; the very same one where that is nothing new. */
 function withAccounts(post: ListedPublication): ListedPublication {
@@ -157,7 +162,8 @@ const lastAsked = new Map<string, number>()
 /** A phone hears nothing by itself. It asks the computer while a post seems to lack its account, or is planned. */
 function askComputer(workspaceId: string, posts: Posts, onNews: OnNews): void {
   const lacksOne = posts.some(
-    ({ channels, signedOut }) => signedOut?.length || Object.values(channels ?? {}).some(lacksAccount),
+    ({ channels, signedOut, slideshow }) =>
+      signedOut?.length || slideshow === 'renamed' || Object.values(channels ?? {}).some(lacksAccount),
   )
   if (!lacksOne && !posts.some(isAhead)) return
   const pauseMs = lacksOne ? ASK_AGAIN_MS : LOOK_AGAIN_MS
