@@ -508,6 +508,7 @@ test('further channels are part of what “Send now” means, and none of them i
   await button('Send now').click()
   await page.getByText('LinkedIn: Published').waitFor()
   expect(asked).toEqual(['linkedin'])
+  expect(await page.locator('.toast', { hasText: 'because you closed the window before' }).count()).toBe(0)
 
   // What is live is never called unsent, nor does an earlier refusal still ask for anything.
   const linkedin = { channel: 'linkedin', draftId: 'deep-sea' }
