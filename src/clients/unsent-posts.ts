@@ -28,6 +28,9 @@ export type Unsent = Omit<UnsentPost, 'id' | 'keptBy'>
 
 const PAGE_ENDS_MS = 3000
 
+/** Takes back what its owner was told of a lost post. */
+const takeBack = new Map<string, () => void>()
+
 /** Until this work is done, a post counts as unsent should this window go. */
 export async function whileUnsent<Result>(
   workspaceId: string,
@@ -42,7 +45,9 @@ export async function whileUnsent<Result>(
       workspaceId,
       read(workspaceId).filter(({ id }) => id !== own.id),
     )
-  write(workspaceId, [...read(workspaceId).filter((other) => !isEarlierTry(other)), own])
+  const known = read(workspaceId)
+  write(workspaceId, [...known.filter((other) => !isEarlierTry(other)), own])
+  for (const { id } of known.filter(isEarlierTry)) takeBack.get(id)?.()
   try {
     const result = await work()
     forget()
@@ -67,9 +72,14 @@ export async function takeLostPosts(workspaceId: string): Promise<UnsentPost[]> 
   return posts.filter(isLost)
 }
 
-/** Its owner was told, and has yet to see to it: should this window go, the next one tells them again. */
-export const keepLostPost = (workspaceId: string, post: UnsentPost): void =>
+/**
+ * Its owner is told, and has yet to see to it: should this window go, the next one tells them again. They may also send
+ * it anew without following that word.
+ */
+export function keepLostPost(workspaceId: string, post: UnsentPost, onSentAnew: () => void): void {
+  takeBack.set(post.id, onSentAnew)
   write(workspaceId, [...read(workspaceId), { ...post, keptBy: THIS_WINDOW }])
+}
 
 export const forgetLostPost = (workspaceId: string, post: UnsentPost): void =>
   write(

@@ -187,8 +187,12 @@ test('texts that come late join, replace and lose nothing that somebody types', 
   const error = 'The disk is full.'
   await open()
   await expect.poll(() => field('Description').inputValue()).toBe('Newer words')
-  await page.route('**/publish-copy*', (route) => route.fulfill({ status: 507, json: { error } }), {
-    times: 1,
+  // Only what was typed: the panel may read its texts anew just then.
+  let isFull = true
+  await page.route('**/publish-copy*', (route) => {
+    if (!isFull || route.request().method() !== 'POST') return route.fallback()
+    isFull = false
+    return route.fulfill({ status: 507, json: { error } })
   })
   await field('Description').fill('Written on a full disk')
   await page.getByText(error).waitFor()
@@ -508,6 +512,7 @@ test('further channels are part of what “Send now” means, and none of them i
   await button('Send now').click()
   await page.getByText('LinkedIn: Published').waitFor()
   expect(asked).toEqual(['linkedin'])
+  expect(await page.locator('.toast', { hasText: 'because you closed the window before' }).count()).toBe(0)
 
   // What is live is never called unsent, nor does an earlier refusal still ask for anything.
   const linkedin = { channel: 'linkedin', draftId: 'deep-sea' }

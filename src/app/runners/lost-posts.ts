@@ -48,9 +48,10 @@ function tellOfLostPosts(workspaceId: string, tryAgain: (post: UnsentPost) => vo
       const ask = () => hasArrived(workspaceId, { draftId, before, channels })
       if (await whileUnsent(workspaceId, post, ask)) return
     }
-    keepLostPost(workspaceId, post)
-    if (hasLeft) return leaveLostPost(workspaceId, post)
     const id = `lost-post-${draftId}`
+    // The same slideshow may have lost another post since, of which it tells by now.
+    keepLostPost(workspaceId, post, () => told.get(id) === post && closeToast(id))
+    if (hasLeft) return leaveLostPost(workspaceId, post)
     told.set(id, post)
     showToast({
       id,
