@@ -57,7 +57,7 @@ export type Moment = 'made' | 'being prepared' | 'prepared' | 'planned'
 export class AutomationWorld {
   readonly log: string[] = []
   private readonly store = openDocumentStore({ file: ':memory:' })
-  readonly posts: { slides: string; channel: string }[] = []
+  readonly posts: { slides: string; channel: string; isDeleted?: boolean }[] = []
   /** Channels that a slideshow was planned for, with the post that its owner planned last. */
   private readonly promised = new Map<string, string | null>()
   private readonly pictures = new Map<string, number>()
@@ -221,7 +221,8 @@ export class AutomationWorld {
         continue
       }
       const slides = `${draftId} ${drawnHash}`
-      if (this.posts.some((post) => post.slides === slides && post.channel === channel)) {
+      const isSame = (post: (typeof this.posts)[number]) => post.slides === slides && post.channel === channel
+      if (this.posts.some((post) => isSame(post) && !post.isDeleted)) {
         throw new Wrong(`${channel} gets ${draftId} twice`)
       }
       tell('submitting')
@@ -353,6 +354,24 @@ export class AutomationWorld {
       const { id, reviewToken, accountTargets } = await this.publisher.prepare(request)
       this.send(id, { workspaceId: 'main', reviewToken, accountTargets, confirm: CONFIRMATIONS.publish })
     },
+    'plan what is ready': async () => {
+      const post = this.somePost(({ status }) => status === 'ready')
+      if (!post) return
+      const { id, reviewToken, draftId, channels } = post
+      const slotAt = new Date(this.clock + Math.ceil(this.random() * 30) * hour).toISOString()
+      const idempotencyKey = `own-${Math.floor(this.random() * 1e12)}`
+      await this.ask('schedule/jobs', { publicationId: id, reviewToken, slotAt, idempotencyKey })
+      for (const channel of Object.keys(channels)) {
+        this.promised.set(`${draftId} ${channel}`, id)
+        this.refused.delete(`${draftId} ${channel}`)
+      }
+    },
+    'send what is ready': () => {
+      const post = this.somePost(({ status }) => status === 'ready')
+      if (!post) return
+      const { id, reviewToken, accountTargets } = post
+      this.send(id, { workspaceId: 'main', reviewToken, accountTargets, confirm: CONFIRMATIONS.publish })
+    },
     lift: () => this.change('cancel'),
     move: () => this.change('reschedule', { slotAt: new Date(this.clock + 5 * hour).toISOString() }),
     'send what was missed': () => this.change('confirm'),
@@ -360,6 +379,37 @@ export class AutomationWorld {
     trash: () => {
       const draft = this.changeDraft(() => ({ trashedAt: new Date(this.clock).toISOString() }))
       for (const channel of both) if (draft) this.refused.add(`${draft.id} ${channel}`)
+    },
+    'take back from the trash': async () => {
+      const draft = this.pick(this.store.list<Draft>('draft').filter(({ trashedAt }) => trashedAt))
+      if (!draft) return
+      this.store.put('draft', { ...draft, trashedAt: null, restoredAt: new Date(this.clock).toISOString() })
+      // What was planned before still is.
+      await this.refuse(draft.id, both)
+    },
+    'trash a post': async () => {
+      const post = this.somePost(() => true)
+      if (!post) return
+      this.library().trash({ ids: [post.id], trashed: true }, 'main')
+      await this.refuse(post.draftId, Object.keys(post.channels))
+    },
+    'take a post back from the trash': () => {
+      const post = this.pick(this.trashedPosts())
+      if (post) this.library().trash({ ids: [post.id], trashed: false }, 'main')
+    },
+    'empty the trash': async () => {
+      const ids = this.trashedPosts().map(({ id }) => id)
+      if (ids.length > 0) await this.library().purge({ ids, confirm: CONFIRMATIONS.purge }, 'main')
+    },
+    'delete a post everywhere': async () => {
+      const post = this.somePost(({ status, deletionReport }) => status === 'published' && !deletionReport)
+      if (!post) return
+      const { id, draftId, drawnHash, fingerprint } = post
+      this.publisher.reportDeleted(id, { confirm: CONFIRMATIONS.allDeleted, fingerprint })
+      for (const each of this.posts) {
+        if (each.slides === `${draftId} ${drawnHash}` && each.channel in post.channels) each.isDeleted = true
+      }
+      await this.refuse(draftId, Object.keys(post.channels))
     },
     restart: () => this.start(),
     sleep: () => this.pass(this.random() * 14 * hour),
@@ -369,19 +419,24 @@ export class AutomationWorld {
     return this.ask(`automations/${id}/autopilot`, consent)
   }
   private async setTimes(times: string[]): Promise<void> {
-    for (const channel of both) await this.ask('schedule/rhythm', { channel, times, ...everyDay, cap: 4 })
+    // With a single post a day, some drafts are prepared long before they get a time.
+    const cap = this.chance(0.3) ? 1 : 4
+    for (const channel of both) await this.ask('schedule/rhythm', { channel, times, ...everyDay, cap })
   }
   private async change(action: string, input: JsonRecord = {}): Promise<void> {
     const job = this.pick((await this.jobs()).filter(isOpen))
     if (!job) return
     await this.ask(`schedule/jobs/${job.id}/${action}`, input)
-    this.forget(job.draftId, job.channels)
-    const left = (await this.jobs()).filter((other) => other.draftId === job.draftId && isOpen(other))
-    for (const channel of job.channels) {
+    await this.refuse(job.draftId, job.channels)
+  }
+  private async refuse(draftId: string, channels: readonly string[]): Promise<void> {
+    this.forget(draftId, channels)
+    const left = (await this.jobs()).filter((other) => other.draftId === draftId && isOpen(other))
+    for (const channel of channels) {
       // A plan that stopped may lie beside the one that took its place.
-      const isLeft = left.some(({ channels }) => channels.includes(channel))
-      if (isLeft) this.refused.delete(`${job.draftId} ${channel}`)
-      else this.refused.add(`${job.draftId} ${channel}`)
+      const isLeft = left.some((job) => job.channels.some((one) => one === channel))
+      if (isLeft) this.refused.delete(`${draftId} ${channel}`)
+      else this.refused.add(`${draftId} ${channel}`)
     }
   }
   private changeDraft(change: (draft: Draft) => Partial<Draft>): Draft | undefined {
@@ -391,17 +446,28 @@ export class AutomationWorld {
     this.forget(draft.id)
     return draft
   }
-  private trashPosts(): void {
+  private library() {
     const { store, publisher } = this
-    const library = createPublicationLibrary({
+    return createPublicationLibrary({
       store,
-      video: { history: () => [] } as never,
+      video: {
+        history: () => [],
+        purge: async (ids: string[], _brand: string, { remove }: { remove: () => void }) => {
+          remove()
+          return ids
+        },
+      } as never,
       now: () => new Date(this.clock).toISOString(),
       history: publisher.history,
       workspaceFor: () => this.brand,
     } as never)
-    const ids = store.list('publication').map(({ id }) => id)
-    library.trash({ ids, trashed: true }, 'main')
+  }
+  private trashedPosts(): StoredPublication[] {
+    return this.store.list<StoredPublication>('publication').filter(({ trashedAt }) => trashedAt)
+  }
+  private somePost(fits: (post: StoredPublication) => boolean): StoredPublication | undefined {
+    const posts = this.store.list<StoredPublication>('publication')
+    return this.pick(posts.filter((post) => !post.trashedAt && fits(post)).slice(-6))
   }
   private async act(): Promise<void> {
     // Most goes wrong where both have plans for the same slideshow.
@@ -459,8 +525,8 @@ export class AutomationWorld {
     if (lost.length > 0) throw new Wrong(`never arrived, and nobody hears so: ${lost.join(', ')}`)
   }
 
-  /** Where the draft of a single time goes out after all when its owner presses this button at that moment. */
-  async sentAfter(button: string, moment: Moment): Promise<string[]> {
+  /** Where the draft of a single time goes out after all when its owner presses these buttons at that moment. */
+  async sentAfter(buttons: string, moment: Moment): Promise<string[]> {
     this.isCalm = true
     await this.open()
     const monday = { ...everyDay, weekdays: [1] }
@@ -475,9 +541,10 @@ export class AutomationWorld {
     const press = async () => {
       this.whilePreparing = undefined
       this.oncePrepared = undefined
-      if (button === 'delete') await this.ask(`automations/${id}/delete`, {})
-      else if (button === 'trash the post') this.trashPosts()
-      else await this.acts[button]?.()
+      for (const button of buttons.split(', ')) {
+        if (button === 'delete') await this.ask(`automations/${id}/delete`, {})
+        else await this.acts[button]?.()
+      }
     }
     if (moment === 'being prepared') this.whilePreparing = press
     if (moment === 'prepared') this.oncePrepared = press

@@ -5,6 +5,7 @@ import type { Automation, AutomationRun } from '../../../src/models/planning/aut
 import type { ApprovalItem } from '../../../src/models/planning/automation-views.ts'
 import { type AutopilotReason, autopilotState } from '../../../src/models/planning/autopilot-state.ts'
 import type { PostingRhythm } from '../../../src/models/planning/posting-rhythm.ts'
+import type { ScheduleJob } from '../../../src/models/planning/schedule-job.ts'
 import type { StoredPublication } from '../../../src/models/publishing/publication-record.ts'
 import { STARTER_TEMPLATES } from '../../../src/models/starter/starter-templates.ts'
 import { belongsToWorkspace, type Workspace } from '../../../src/models/workspace/workspaces.ts'
@@ -27,6 +28,9 @@ import { createRunWorker } from './run-worker.ts'
 /** Planned, or done with: what became of such a run is for its post to say. */
 const SETTLED: readonly unknown[] = ['scheduled', 'handled']
 const UNDONE: readonly unknown[] = ['failed', 'cancelled', 'discarded']
+/** What is left of a post once its trash was emptied. */
+type Trace = Pick<StoredPublication, 'id'> &
+  Partial<Pick<StoredPublication, 'draftId' | 'automationRunId' | 'status' | 'scheduledAt' | 'startedAt'>>
 const templates: ReadonlySet<string> = new Set(STARTER_TEMPLATES.map(({ id }) => id))
 
 export interface AutomationsOptions extends GeneratorServices {
@@ -82,33 +86,38 @@ export function createAutomations({
     undefined
   const preparedFor = (runId: string) =>
     publicationWhere(({ automationRunId }) => automationRunId === runId)?.id ?? null
-  /** What was prepared for a run, and has no time yet, is in nobody's hands. */
+  const hadTime = (id: string) =>
+    store.cachedList<ScheduleJob>('schedule-job').some(({ publicationId }) => publicationId === id)
+  /** Prepared for a run, and in nobody's hands: its owner has neither planned, sent nor reviewed it. */
+  const isUnseen = ({ id, automationRunId, status, scheduledAt, startedAt }: Trace) =>
+    Boolean(automationRunId) && status === 'ready' && !scheduledAt && !startedAt && !hadTime(id)
   const isTaken = ({ id, draftId, workspaceId, autopilot }: AutomationRun) =>
     SETTLED.includes(autopilot?.status) ||
     publicationWhere(
       (each) =>
         each.draftId === draftId &&
         belongsToWorkspace(each, workspaceId) &&
-        !(each.automationRunId === id && each.status === 'ready' && !each.scheduledAt && !each.startedAt),
+        !(each.automationRunId === id && isUnseen(each)),
     ) !== undefined
   /** What was prepared for a run is taken back in the same way, but nobody has seen it. */
   function isPostDiscarded({ draftId }: AutomationRun): boolean {
-    type Post = Partial<Pick<StoredPublication, 'draftId' | 'automationRunId'>>
-    const isOwn = (post: Post) => post.draftId === draftId && !post.automationRunId
-    const isInTrash = (post: StoredPublication) => Boolean(post.trashedAt) && isOwn(post)
+    const isOwn = (post: Trace) => post.draftId === draftId && !isUnseen(post)
     return (
-      store.cachedList<StoredPublication>('publication').some(isInTrash) ||
+      store
+        .cachedList<StoredPublication>('publication')
+        .some((post) => Boolean(post.trashedAt) && isOwn(post)) ||
       // Whoever empties the trash doesn't want it back.
       store
-        .cachedList<Post & { id: string; sent?: Post }>('publication-purge-tombstone')
+        .cachedList<Trace & { sent?: Trace }>('publication-purge-tombstone')
         .some(({ sent, ...post }) => isOwn({ ...sent, ...post }))
     )
   }
   const publicationOf = (id: unknown) =>
     readableDocument<StoredPublication>(store, 'publication', textForm(id))
-  /** What its owner has prepared stays. */
+  /** What is its owner's stays. */
   function withdraw(id: string): void {
-    if (publicationOf(id)?.automationRunId) prepared.withdraw(id)
+    const publication = publicationOf(id)
+    if (publication && isUnseen(publication)) prepared.withdraw(id)
   }
   function accountsOf(automation: Automation) {
     const own = new Set(runs.ofAutomation(automation.id).map(({ id }) => id))

@@ -18,7 +18,14 @@ const cases = rows.flatMap(({ button, sends }) =>
 
 const others = [
   { button: 'lift', moment: 'planned' as const, isSent: false },
-  { button: 'trash the post', moment: 'prepared' as const, isSent: false },
+  { button: 'trash a post', moment: 'prepared' as const, isSent: false },
+  { button: 'plan what is ready, lift', moment: 'prepared' as const, isSent: false },
+  // By its owner, and not once more by itself.
+  ...['trash a post', 'trash a post, empty the trash'].map((after) => ({
+    button: `send what is ready, delete a post everywhere, ${after}`,
+    moment: 'prepared' as const,
+    isSent: true,
+  })),
 ]
 
 test.each([...cases, ...others])(
