@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { postSteps } from '../../models/publishing/post-steps.ts'
 import { stepLabel } from './step-labels.ts'
 
 test.each([
@@ -17,4 +18,14 @@ test.each([
 ])('a press that moves a %s post at once says “%s”', (state, label) => {
   const planned = { state, slotAt: '2026-12-01T09:00:00Z' } as never
   expect(stepLabel('plan', { id: 'a', status: 'scheduled', channels: {}, planned })).toBe(label)
+})
+
+test('a post that gave its time to a corrected version only ends the search for it', () => {
+  const instagram = { status: 'uncertain', autoConfirm: { status: 'checking' } }
+  const channels = { tiktok: { status: 'ready' }, instagram } as never
+  const replaced = { id: 'a', status: 'blocked', scheduledAt: null, replacedBy: 'b', channels }
+  expect(postSteps(replaced)).toContain('cancel')
+  expect(stepLabel('cancel', replaced)).toBe('Prüfung beenden')
+  const planned = { id: 'b', status: 'scheduled', scheduledAt: '2026-12-01T09:00:00Z', channels }
+  expect(stepLabel('cancel', planned)).toBe('Termin aufheben')
 })

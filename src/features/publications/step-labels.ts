@@ -35,7 +35,9 @@ function isCertain(post: ListedPublication): boolean {
 
 /** What a step is called on every page. German. */
 export function stepLabel(step: PostStep, post: ListedPublication): string {
-  if (step === 'cancel' && post.status === 'uncertain') return 'Prüfung beenden'
+  // A corrected version may have taken over its time.
+  const hasTime = Boolean(post.planned || post.scheduledAt)
+  if (step === 'cancel' && (post.status === 'uncertain' || !hasTime)) return 'Prüfung beenden'
   if (step === 'look' && isCertain(post)) return 'Details ansehen'
   if (step === 'renew') return renewal(post).label
   // Signing in takes the computer; the post's page says so.
