@@ -53,6 +53,13 @@ test('posting again starts with what lacks its post alone', () => {
   // Its corrected version went there.
   const corrected = { channels, status: 'uncertain', takenChannels: ['instagram'] }
   expect(preselectedRepublishChannels(aPublication(corrected))).toEqual([])
+  // It is planned there: the earlier one would go out beside it.
+  const earlier = aPublication({ channels, draftId: 'd', createdAt: '2026-12-01T09:00:00Z' })
+  const planned = aPublication({
+    ...{ id: 'p2', draftId: 'd', createdAt: '2026-12-01T10:00:00Z', status: 'scheduled' },
+    channels: { instagram: { status: 'ready' } },
+  })
+  expect(preselectedRepublishChannels(earlier, [planned, earlier])).toEqual([])
   const underReview = { status: 'pending-review' }
   expect(preselectedRepublishChannels(aPublication({ channels: { tiktok: underReview } }))).toEqual([])
 })

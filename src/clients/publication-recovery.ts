@@ -3,7 +3,7 @@ import type { JsonRecord } from '../models/core/json.ts'
 import { accountHandle } from '../models/publishing/account-handle.ts'
 import { CONFIRMATIONS } from '../models/publishing/confirmations.ts'
 import type { ListedPublication } from '../models/publishing/listed-publication.ts'
-import { channelSteps, type PostState, postState } from '../models/publishing/post-steps.ts'
+import { channelSteps, isOvertaken, type PostState, postState } from '../models/publishing/post-steps.ts'
 import type { InstagramMediaType } from '../models/publishing/preview-targets.ts'
 import { isStoppedOnceMade, mayBeOut } from '../models/publishing/publication-evidence.ts'
 import type { AccountTarget } from '../models/publishing/publication-types.ts'
@@ -223,7 +223,11 @@ export function preselectedRepublishChannels(
   // A corrected version has gone where it is "posted".
   const isLacking = (channel: string) => !['inactive', 'posted'].includes(postState(publication, channel))
   return republishChannels(publication).filter(
-    (channel) => isLacking(channel) && !statesOn(publication, channel, posts).some(isOut),
+    (channel) =>
+      isLacking(channel) &&
+      !statesOn(publication, channel, posts).some(isOut) &&
+      // Its corrected version is planned there, or on its way.
+      !isOvertaken(publication, posts, [channel]),
   )
 }
 

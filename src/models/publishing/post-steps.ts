@@ -346,12 +346,18 @@ const takesItsPlace: readonly PostState[] = [
   'confirmed',
 ]
 
-/** Whether newer posts of its slideshow take the place of one on all its channels. It would double them, or lack what they correct. */
-export function isOvertaken(post: ListedPost, posts: readonly ListedPost[]): boolean {
-  const channels = channelsWithShort(post)
+/**
+ * Whether newer posts of its slideshow take the place of one on all its channels, or on these. It would double them, or
+ * lack what they correct.
+ */
+export function isOvertaken(
+  post: ListedPost,
+  posts: readonly ListedPost[],
+  channels: readonly string[] = channelsWithShort(post).map(([channel]) => channel),
+): boolean {
   return (
     channels.length > 0 &&
-    channels.every(([channel]) =>
+    channels.every((channel) =>
       hasNewer(post, channel, posts, takesItsPlace, (other) => mayShareAccount(post, other, channel)),
     )
   )
