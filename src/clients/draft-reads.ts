@@ -22,9 +22,10 @@ export async function readDraft(id: string, workspaceId?: string): Promise<Draft
 }
 
 /** Whether somebody has written on a slideshow since it was made, or thrown it away. */
-export async function isWrittenOn({ id, updatedAt }: Draft): Promise<boolean> {
+export async function isWrittenOn({ id, updatedAt, workspaceId }: Draft): Promise<boolean> {
   try {
-    const draft = await readDraft(id)
+    // Another brand, which may be open by now, doesn't know it.
+    const draft = await readDraft(id, workspaceId)
     return draft.updatedAt !== updatedAt || Boolean(draft.trashedAt)
   } catch (error) {
     return isRefused(error)

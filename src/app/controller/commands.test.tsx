@@ -1878,35 +1878,51 @@ test.each([
   expect(app.get().draft).toMatchObject({ ai: true, generateImages: next })
 })
 
-for (const who of ['the assistant', 'the brief']) {
-  test(`${who} makes another slideshow from a template when the one of a lost answer was written on since`, async () => {
-    const names: (string | null)[] = []
-    service['templates/apply'] = () => {
-      const headers = new Headers(vi.mocked(fetch).mock.lastCall?.[1]?.headers)
-      names.push(headers.get('X-Radarez-Request'))
-      if (new Set(names).size > 1) return { draft: aDraft('new', ['New']) }
-      if (names.length <= LOST) throw new TypeError('Failed to fetch')
-      return { draft: aDraft('earlier', ['Made']) }
-    }
+/** A template whose first slideshow is made, while its answer gets lost. */
+async function loseTemplate(make: () => Promise<unknown>): Promise<Set<string | null>> {
+  const wishes = new Set<string | null>()
+  let tries = 0
+  service['templates/apply'] = () => {
+    const headers = new Headers(vi.mocked(fetch).mock.lastCall?.[1]?.headers)
+    wishes.add(headers.get('X-Radarez-Request'))
+    if (wishes.size > 1) return { draft: aDraft('new', ['New']) }
+    if (++tries <= LOST) throw new TypeError('Failed to fetch')
+    return { draft: { ...aDraft('earlier', ['Made']), workspaceId: 'main' } }
+  }
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  const lost = make().catch(() => {})
+  while (tries < LOST) await vi.advanceTimersByTimeAsync(2000)
+  vi.useRealTimers()
+  await lost
+  return wishes
+}
+const makeInBrief = () => {
+  const template = { kind: 'starter', id: 'slow-mornings' } as const
+  changeDraft(app, app.get().draft.editor, { topic: 'Slow mornings', template })
+  return app.commands.applyTemplate()
+}
+
+test.for([{ who: 'the assistant' }, { who: 'the brief' }])(
+  '$who makes another slideshow from a template when the one of a lost answer was written on since',
+  async ({ who }) => {
     service['drafts/earlier'] = () => ({ ...aDraft('earlier', ['Written on']), updatedAt: 'later' })
-    const make = async () => {
-      if (who === 'the assistant') {
-        const wish = { idea: 'Slow mornings', templateId: 'slow-mornings' }
-        return createAssistantTools(app).createSlideshow(wish)
-      }
-      const template = { kind: 'starter', id: 'slow-mornings' } as const
-      changeDraft(app, app.get().draft.editor, { topic: 'Slow mornings', template })
-      return app.commands.applyTemplate()
-    }
-    vi.useFakeTimers({ toFake: ['setTimeout'] })
-    const lost = make().catch(() => {})
-    while (names.length < LOST) await vi.advanceTimersByTimeAsync(2000)
-    vi.useRealTimers()
-    await lost
+    const wish = { idea: 'Slow mornings', templateId: 'slow-mornings' }
+    const make = () => (who === 'the brief' ? makeInBrief() : createAssistantTools(app).createSlideshow(wish))
+    await loseTemplate(make)
     await make()
     expect(titles()).toEqual(['New'])
-  })
-}
+  },
+)
+
+test('a template that is asked for again is paid for once, also when another brand is open once it is made', async () => {
+  const wishes = await loseTemplate(makeInBrief)
+  service['drafts/earlier'] = () => (sent.at(-1)?.brand === 'main' ? aDraft('earlier', ['Made']) : undefined)
+  const again = makeInBrief()
+  setActiveWorkspace({ id: 'sea', name: 'Sea' })
+  await again
+  setActiveWorkspace({ id: 'main', name: 'Loma' })
+  expect(wishes.size).toBe(1)
+})
 
 test('the assistant reads the open slideshow as it looks, and makes new ones from ideas and templates', async () => {
   const tools = createAssistantTools(app)
