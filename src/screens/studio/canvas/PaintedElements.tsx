@@ -33,11 +33,13 @@ export function PaintedElements({
     void loadTypographyFonts(...wanted)
   }, [key])
 
-  const isBehind = (layer: SlideLayer) => layer.type === 'image' && layer.behindText === true
+  // Only a design's own texts have anything behind them.
+  const isBehind = (layer: SlideLayer) =>
+    slide.design !== null && layer.type === 'image' && layer.behindText === true
   const shown = slide.layers.filter((layer) => layer.visible && layer.opacity > 0)
   const layers = (behind: boolean) =>
     shown
-      .filter((layer) => isBehind(layer) === (behind && slide.design !== null))
+      .filter((layer) => isBehind(layer) === behind)
       .map((layer) => <PaintedLayer key={layer.id} layer={layer} scale={scale} fonts={fonts} />)
   const mark = (name: 'brand' | 'progress') => {
     const { brandPlacement, progressStyle } = marked.design ?? {}
@@ -51,7 +53,7 @@ export function PaintedElements({
   }
   return (
     <div className="stage-paint" aria-hidden="true">
-      {slide.design && layers(true)}
+      {layers(true)}
       {mark('brand')}
       {slide.design &&
         (['title', 'body'] as const).map(
