@@ -124,10 +124,8 @@ export function createDesktopClaims({ store, publications, queue, video, takePla
     if (!publications.isStillReviewed(publication, channels)) {
       throw new AppError('Der Entwurf wurde geändert. Bitte neu vorbereiten.', { code: 'draft-changed' })
     }
-    // YouTube would take the same video twice from a repetition, and a plan may be older than what went out.
-    const isShortOut =
-      Boolean(publication.republishOf || publication.scheduledAt) &&
-      hasShortSince(publication, publications.all(), video.history)
+    // YouTube would take the same video twice from a repetition, and what has waited may be older than what went out.
+    const isShortOut = hasShortSince(publication, publications.all(), video.history)
     const desktopToken = randomBytes(32).toString('hex')
     queue.busy = true
     try {

@@ -181,6 +181,7 @@ export class PublisherWorld {
   private edition = 0
   /** Which edit each post shows, by its id. */
   private readonly editions = new Map<string, number>()
+  private readonly sentAsShown = new Set<string>()
   /** Whether the desktop program keeps losing its own record of what it sent. */
   private readonly isMoved: boolean
 
@@ -331,7 +332,7 @@ export class PublisherWorld {
       post.visible !== 'never' &&
       !post.deleted &&
       this.editionOf(post.from) > this.editionOf(from)
-    if (this.corrects && !this.isPresent(from)) this.assertNotCorrected(from, this.posts.findLast(isNewer))
+    if (this.corrects && !this.isWanted(from)) this.assertNotCorrected(from, this.posts.findLast(isNewer))
     const number = this.posts.length + 1
     const id = (BigInt(Math.floor(this.clock / 1000)) << 32n) + BigInt(number)
     const url =
@@ -419,7 +420,7 @@ export class PublisherWorld {
     })
     // The publisher of Shorts finds it by its slides.
     if (same && !republishOf) return published(same)
-    if (this.corrects && !this.isPresent(id)) {
+    if (this.corrects && !this.isWanted(id)) {
       const isNewer = ({ from }: Short) => this.editionOf(from) > this.editionOf(id)
       this.assertNotCorrected(id, this.shorts.findLast(isNewer))
     }
@@ -528,6 +529,11 @@ export class PublisherWorld {
     throw new Wrong(
       `an earlier version goes out after its correction: ${id.slice(0, 4)} after ${newer.from.slice(0, 4)}`,
     )
+  }
+
+  /** Its owner sees these slides, or did so when they pressed the button. */
+  private isWanted(id: string): boolean {
+    return this.sentAsShown.has(id) || this.isPresent(id)
   }
 
   private isPresent(id: string): boolean {
@@ -692,7 +698,8 @@ export class PublisherWorld {
     }
     if (step === 'cancel') this.calledOff.add(id)
     const answer = await work()
-    if (step === 'cancel' && answer.ok) this.lifted.add(id)
+    // What is thrown away loses its time, also when it is restored at once.
+    if ((step === 'cancel' || step === 'trash') && answer.ok) this.lifted.add(id)
     if (step === 'stop' && answer.ok) this.stopped.add(id)
     if (!answer.ok) this.say(`  refused: ${answer.body.error ?? answer.body.code}`)
     if (isPhone) await this.servePhone()
@@ -920,6 +927,8 @@ export class PublisherWorld {
     const isBusy = this.outbox.length > 0 || this.isSending
     if (isBusy) throw new AppError('Ein Ergebnis wird noch gespeichert.', { code: 'publisher-busy' })
     const claim = await this.ask('claim', (publisher) => publisher.desktopStart(id, release))
+    if (this.isPresent(id)) this.sentAsShown.add(id)
+    else this.sentAsShown.delete(id)
     await this.youtube.services.enqueue(id)
     this.stopped.delete(id)
     return claim
@@ -965,7 +974,9 @@ export class PublisherWorld {
         this.service.claims.report(job.id, { workspaceId: 'main', claimToken, ...outcome })
       let claim: DesktopClaim
       try {
-        const away = job.channels.find((channel) => !this.isSignedIn(id, channel as SlideshowChannelId))
+        const away = job.channels.find(
+          (channel) => channel !== 'youtube' && !this.isSignedIn(id, channel as SlideshowChannelId),
+        )
         if (away) throw new AppError(away, { code: 'reauth' })
         claim = await this.claim(id, send)
       } catch (error) {
@@ -1084,7 +1095,8 @@ export class PublisherWorld {
     }
     const report = { fingerprint: post.fingerprint, confirm: CONFIRMATIONS.allDeleted }
     const { ok, body } = await this.request('computer', `publications/${post.id}/report-deleted`, report)
-    if (!ok && body.code !== 'gone') throw new Wrong(`a deletion can't be reported: ${body.error}`)
+    const isBusy = body.code === 'gone' || this.look().some(({ status }) => status === 'publishing')
+    if (!ok && !isBusy) throw new Wrong(`a deletion can't be reported: ${body.error}`)
   }
 
   /** Twenty minutes later: hanging posts have arrived or never will, and the desktop program has caught up. */
