@@ -1,3 +1,4 @@
+import '../../kit/tokens.css'
 import { beforeEach, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
@@ -9,7 +10,8 @@ const realFetch = window.fetch
 window.fetch = async (input, init) => {
   const address = String(input)
   if (!address.includes('/api/')) return realFetch(input, init)
-  if (!address.includes('/api/import')) return Response.json({ workspace: { id: 'main' }, drafts: [] })
+  if (!address.includes('/api/import'))
+    return Response.json({ workspace: { id: 'main' }, drafts: [], posts: [] })
   const data = JSON.parse(String(init?.body))
   if (!data.accounts?.length && !data.posts?.length) {
     return Response.json({ error: 'Keine Konten oder Beiträge in der Datei.' }, { status: 400 })
@@ -88,4 +90,14 @@ test('the pairing code is never readable on screen', async () => {
     .element(page.getByLabelText('Kopplungscode', { exact: true }))
     .toHaveAttribute('type', 'password')
   expect(document.body.textContent).not.toContain('a1b2c3')
+})
+
+test('a description of hashtags without spaces is read without scrolling sideways', async () => {
+  const app = await openDialogs()
+  const caption = '#kräutertee#gesundheit#wellness#selfcare#morgenroutine'.repeat(4)
+  app.commands.openDialog({ kind: 'post', post: { id: 'tea', caption, files: [] }, loading: false })
+  await page.getByText('Beschreibung & Details').click()
+  await expect.element(page.getByText(caption)).toBeVisible()
+  const content = document.querySelector('.modal-content')!
+  expect(content.scrollWidth).toBe(content.clientWidth)
 })
