@@ -2,6 +2,8 @@ import { ArrowUpRight } from 'lucide'
 import { type JSX, useState } from 'react'
 import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { usePublicationHistory } from '../../clients/publication-history-client.ts'
+import { brandOf } from '../../clients/publication-recovery.ts'
 import { openSetup } from '../../clients/setup-marks.ts'
 import { useYouTubeAccounts } from '../../clients/use-youtube-accounts.ts'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
@@ -12,7 +14,7 @@ import { StatusChip } from '../../kit/status/StatusChip.tsx'
 import { StatusProgress } from '../../kit/status/StatusProgress.tsx'
 import type { TextValues } from '../../locales/translate.ts'
 import { ownPostsPage } from '../../models/publishing/channel-pages.ts'
-import { channelSteps, isServed, showsEarlier } from '../../models/publishing/post-steps.ts'
+import { channelSteps, isOvertaken, isServed, showsEarlier } from '../../models/publishing/post-steps.ts'
 import { makeStatus } from '../../models/status/status.ts'
 import { setupErrorMessage } from '../channels/account-setup.ts'
 import { ACCOUNT_IS_OPEN, OPENING_ACCOUNT, openPostAccount } from '../channels/open-account-page.ts'
@@ -97,6 +99,13 @@ export function ChannelResultRow({
 
   const startsShort = !isSocial && offered.includes('send')
   const isEarlier = showsEarlier(job, channel)
+  const mayContinue = offered.includes('continue')
+  const { publications } = usePublicationHistory({
+    workspaceId: brandOf(job),
+    enabled: isEarlier && mayContinue,
+  })
+  /** Its corrected version has its time there, or is on its way: both would go out. */
+  const isCorrected = isEarlier && mayContinue && isOvertaken(job, publications, [channel])
 
   const steps: Step[] = []
   // Whoever has left the platform's window finds back to it.
@@ -133,7 +142,7 @@ export function ChannelResultRow({
       run: () => void window.open(ownPosts, '_blank', 'noopener,noreferrer'),
     })
   }
-  if (offered.includes('continue') && onResumeChannel) {
+  if (mayContinue && onResumeChannel && !isCorrected) {
     const resume: Step = {
       label: t('Auf {v0} fortsetzen', { v0: name }),
       look: isEarlier ? 'neutral' : 'primary',
@@ -196,8 +205,14 @@ export function ChannelResultRow({
           )}
         </div>
       )}
-      {isEarlier && (offered.includes('continue') || offered.includes('send') || isShortUnsent) && (
-        <p className="result-row-news">{t('Dieser Beitrag zeigt noch die frühere Version.')}</p>
+      {isEarlier && (mayContinue || offered.includes('send') || isShortUnsent) && (
+        <p className="result-row-news">
+          {t(
+            isCorrected
+              ? 'Eine neuere Version hat seinen Platz eingenommen.'
+              : 'Dieser Beitrag zeigt noch die frühere Version.',
+          )}
+        </p>
       )}
       {(problem || news) && (
         <p className="result-row-news" role={problem ? 'alert' : 'status'}>

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import type { PageBridge } from '../../clients/desktop-bridge.ts'
+import { refreshPublicationHistory } from '../../clients/publication-history-client.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { PostStepButtons } from './PostStepButtons.tsx'
 import { PublicationResultCard } from './PublicationResultCard.tsx'
@@ -199,4 +200,23 @@ test('only what its platform has yet to confirm is said to be confirmed by itsel
   await screen.rerender(card(accepted))
   await expect.element(hint).toBeVisible()
   await expect.element(toCheck).toHaveTextContent('1')
+})
+
+test('a channel that had stopped is not continued with the earlier slides while the corrected ones are planned there', async () => {
+  const [draftId, workspaceId, at] = ['d', 'corrected', '2026-12-01T10:00:00Z']
+  const channels = { tiktok: { status: 'blocked' } }
+  const own = { id: 'p8', draftId, workspaceId, createdAt: at, startedAt: at }
+  const job = { ...own, status: 'blocked', channels, isEarlierVersion: true }
+  const newer = { id: 'p9', draftId, workspaceId, createdAt: '2026-12-01T11:00:00Z' }
+  const planned = { ...newer, status: 'scheduled', channels: { tiktok: { status: 'ready' } } }
+  let publications: object[] = [job]
+  vi.spyOn(window, 'fetch').mockImplementation(async () => Response.json({ publications }))
+  const card = <PublicationResultCard job={job as unknown as ListedPublication} onResumeChannel={vi.fn()} />
+  const screen = await render(card)
+  const resume = screen.getByRole('button', { name: 'Auf TikTok fortsetzen' })
+  await expect.element(resume).toBeVisible()
+  publications = [planned, job]
+  await refreshPublicationHistory(workspaceId, true)
+  await expect.element(screen.getByText('Eine neuere Version hat seinen Platz eingenommen.')).toBeVisible()
+  expect(resume.elements()).toEqual([])
 })
