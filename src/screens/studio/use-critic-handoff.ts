@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent } from 'react'
 import { readLatestStoryboard } from '../../clients/storyboard-client.ts'
+import { isTextEntry } from '../../kit/text-entry.ts'
 
 const RETRY_MS = 3000
 const RETRIES = 40
@@ -18,6 +19,8 @@ export function useCriticHandoff(draftId: string | null, showPost: () => void): 
       if (storyboard?.status === 'building' && retries > 0)
         timer = window.setTimeout(() => void ask(retries - 1), RETRY_MS)
       if (storyboard?.status !== 'built') return
+      // Whoever writes on it already would lose their field, and the rest of their words would be shortcuts.
+      if (isTextEntry(document.activeElement)) return
       try {
         localStorage.setItem(key, '1')
       } catch {
