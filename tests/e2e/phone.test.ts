@@ -321,6 +321,31 @@ test('an idea from the way waits on the computer, with all that was chosen for i
   await expect.poll(() => idea(page).inputValue()).toBe('My own words')
 })
 
+test('an idea that a phone looks at still waits on the computer, and once when it is sent anew', async () => {
+  const { page: phone } = await openPhone()
+  const waiting = async () => {
+    const { ideas } = (await service.request('/api/waiting-ideas')).body
+    return ideas.map(({ topic, format }: { topic: string; format: string }) => `${topic}: ${format}`)
+  }
+  const send = () => phone.getByRole('button', { name: 'Send idea to your computer' }).click()
+  const idea = phone.getByRole('textbox', { name: 'What is your slideshow about?' })
+  await phone.getByRole('button', { name: 'New slideshow' }).click()
+  await idea.fill('Six owl feathers')
+  await send()
+  const sent = phone.getByRole('region', { name: 'Ideas from your phone' }).getByText('Six owl feathers')
+  await sent.click()
+  await expect.poll(() => idea.inputValue()).toBe('Six owl feathers')
+  await phone.getByRole('button', { name: 'Back', exact: true }).click()
+  await idea.waitFor({ state: 'detached' })
+  expect(await waiting()).toEqual([expect.stringContaining('Six owl feathers')])
+
+  await phone.getByRole('button', { name: 'New slideshow' }).click()
+  await sent.click()
+  await phone.getByRole('radio', { name: 'Quote' }).click()
+  await send()
+  await expect.poll(waiting).toEqual(['Six owl feathers: Zitat-Stack'])
+})
+
 test('a version of a captured post is made on the phone, and what follows its long storyboard opens at the top', async () => {
   await saveCapturedPosts({ store, data: service.data }, 4)
   const { page: phone } = await openPhone()

@@ -6,6 +6,7 @@ import { showToast } from '../../../kit/toast-stack.ts'
 import { messageOf } from '../../../models/core/app-error.ts'
 import { clipAtSentence } from '../../../models/core/clip-at-sentence.ts'
 import { randomUuid } from '../../../models/core/random-uuid.ts'
+import { isSameIdea } from '../../../models/creator/same-idea.ts'
 import type { WaitingIdea } from '../../../models/creator/waiting-idea.ts'
 
 interface IdeasAnswer {
@@ -46,7 +47,10 @@ export function useWaitingIdeas(isNeeded: boolean) {
       const key = JSON.stringify(idea)
       if (sent.current.key !== key) sent.current = { key, id: randomUuid() }
       setIsSending(true)
-      const isDone = await ask({ idea: { ...idea, id: sent.current.id } })
+      const { id } = sent.current
+      const earlier = ideas.find((it) => it.id !== id && isSameIdea(it.topic, idea.topic))
+      const isDone = await ask({ idea: { ...idea, id } })
+      if (isDone && earlier) await ask({ taken: earlier.id })
       setIsSending(false)
       if (isDone) sent.current = { key: '', id: '' }
       return isDone
