@@ -105,7 +105,7 @@ export function OtherChannelPosts({
                   </p>
                   {error?.message && !deletionReport && <p>{t(error.message)}</p>}
                 </div>
-                <span>
+                <span className="sent-status">
                   <StatusChip size="sm" status={channelPostStatus(post)} />
                 </span>
                 <div className="sent-actions">

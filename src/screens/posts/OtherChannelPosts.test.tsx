@@ -1,0 +1,26 @@
+import '../../kit/tokens.css'
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import type { ChannelPostRecord } from '../../clients/api-channels-client.ts'
+import { OtherChannelPosts } from './OtherChannelPosts.tsx'
+import './PublishedLibrary.css'
+
+test('on a phone, too, one reads how a post on another channel stands', async () => {
+  const sent = { channel: 'bluesky', title: 'Regentage', createdAt: '2026-05-04T08:00:00.000Z' }
+  const posts = ['published', 'uncertain'].map((status) => ({ ...sent, id: status, status }))
+  await render(
+    <div className="sent" style={{ width: 358 }}>
+      <OtherChannelPosts
+        posts={posts as ChannelPostRecord[]}
+        titleOf={() => ''}
+        toDraft={() => undefined}
+        onChanged={async () => {}}
+      />
+    </div>,
+  )
+  for (const status of ['Live', 'Unklar · bitte prüfen']) {
+    const word = page.getByText(status, { exact: true }).element()
+    expect(word.scrollWidth, status).toBeLessThanOrEqual(word.clientWidth)
+  }
+})
