@@ -9,6 +9,7 @@ import { type Browser, chromium, type Page } from 'playwright'
 import type { DesktopBridge } from '../../src/models/bridge/desktop-bridge.ts'
 import { startAccountPages } from '../../tests/support/account-pages.ts'
 import { startApiPlatforms } from '../../tests/support/api-platforms.ts'
+import { installFakeCodex } from '../../tests/support/fake-codex.ts'
 import { FAKE_KEY, startFakeProviders } from '../../tests/support/fake-providers.ts'
 import { freePort } from '../../tests/support/free-port.ts'
 import { stillOrnaments } from '../../tests/support/open-page.ts'
@@ -36,10 +37,11 @@ const tiktok = createTikTok()
 const instagram = createInstagram()
 /** TikTok's public posts, for research. */
 const library = createTikTokLibrary(Array.from({ length: 40 }, (_, index) => aLibraryPost(index + 1)))
-const [youtube, api, providers] = await Promise.all([
+const [youtube, api, providers, chatgpt] = await Promise.all([
   startYoutube(),
   startApiPlatforms(),
   startFakeProviders(),
+  installFakeCodex(join(keychain, 'chatgpt')),
 ])
 const platforms = await startAccountPages(
   (host, path, handle) => (host === TIKTOK ? tiktok : instagram).page(path, handle),
@@ -49,11 +51,16 @@ const platforms = await startAccountPages(
 /** Sign-ins come back to fixed ports, which another program may have open. */
 const ownPorts: Record<string, number> = { 47321: await freePort(), 47322: await freePort() }
 const leadTo = (origin: string, hosts: string[]) => hosts.map((host) => [host, origin])
+const AI_HOSTS = [
+  ...['api.openai.com', 'api.anthropic.com', 'generativelanguage.googleapis.com', 'api.deepseek.com'],
+  ...['dashscope-intl.aliyuncs.com', 'api.elevenlabs.io'],
+]
 const surroundings = {
   // `AI=keys npm run live` lets fake providers answer, once a key is stored; else the program answers without an AI.
   ...(process.env.AI === 'keys'
     ? {}
     : { RADAREZ_AI_STUB: '1', RADAREZ_HOOK_LAB_STUB: '1', RADAREZ_TRANSLATE_STUB: '1' }),
+  RADAREZ_CODEX_BIN: chatgpt.binary,
   RADAREZ_PINTEREST_STUB: '1',
   XDG_CONFIG_HOME: keychain,
   DIVIDARO_KEYCHAIN_HELPER: inProject('tests/support/keychain'),
@@ -61,7 +68,7 @@ const surroundings = {
   FAKE_PROVIDERS: youtube.origin,
   FAKE_HOSTS: JSON.stringify(
     Object.fromEntries([
-      ...leadTo(providers.url, ['api.openai.com', 'api.anthropic.com', 'api.elevenlabs.io']),
+      ...leadTo(providers.url, AI_HOSTS),
       ...leadTo(api.origin, ['bsky.social', 'api.pinterest.com', 'api.linkedin.com', 'www.linkedin.com']),
     ]),
   ),
@@ -230,7 +237,7 @@ async function restart(signal?: NodeJS.Signals): Promise<void> {
 
 /** What each piece of code finds by its name, beside `program`, `page`, `url` and `phone`. */
 const world: Record<string, unknown> = {
-  ...{ tiktok, instagram, youtube, api, providers, platforms, library, FAKE_KEY },
+  ...{ tiktok, instagram, youtube, api, providers, chatgpt, platforms, library, FAKE_KEY },
   ...{ pages, ask, call, connect, connectAll, allow, draft, pair, restart, wait },
   words: (place = 'body') => (world.page as Page).locator(place).first().innerText(),
   async shot(path = join(keychain, 'page.png')) {
