@@ -86,7 +86,7 @@ export function movedTasks(
   { providers, planDraws, planIsLost }: Connected,
   stored: JsonRecord | null,
   connectedBefore: readonly unknown[],
-): (Partial<AiPreferences> & Moves) | null {
+): (Partial<AiPreferences> & Partial<Moves>) | null {
   const planTasks = storedPlanTasks(stored)
   const keyTasks = storedKeyTasks(stored)
   const changes: Partial<AiPreferences> = {}
@@ -115,13 +115,13 @@ export function movedTasks(
     if (canAnswer(findProvider(current)) && !isPlanBack) continue
     // In the order in which they are shown.
     const next = Object.values(PROVIDER_CATALOG).find(canAnswer)
-    if (!next) continue
     if (isPlanBack && own?.isPlans) delete keyTasks[kind]
     // After a sign-out, tasks may wait for a provider that never had a key.
     const hadKey = !wasPlans || connectedBefore.includes(current)
     if (!own && !isPlanBack && current !== PLAN && hadKey) {
       keyTasks[kind] = { provider: current, model: preferences[`${kind}Model`], isPlans: wasPlans }
     }
+    if (!next) continue
     changes[`${kind}Provider`] = next.id
     changes[`${kind}Model`] = (kind === 'image' ? next.imageModels : next.models)?.[0] ?? ''
     // Whoever begins with a key never had the plan that everybody's tasks wait for.
@@ -129,7 +129,11 @@ export function movedTasks(
     const from = hadPlan ? PLAN : current
     if (!providers.has(current) && wereThere.includes(from)) movedFrom ||= from
   }
-  if (Object.keys(changes).length === 0) return null
+  if (Object.keys(changes).length === 0) {
+    // Nobody can take over yet. Whoever does later gives back what the key did.
+    const isNoted = Object.keys(keyTasks).length > Object.keys(storedKeyTasks(stored)).length
+    return isNoted ? { keyTasks } : null
+  }
   const planTasksNow = planTasksOf({ ...preferences, ...changes })
   const left = [...new Set([...planTasks, ...planTasksOf(preferences)])].filter(
     (kind) => !planTasksNow.includes(kind) && !returned.includes(kind),

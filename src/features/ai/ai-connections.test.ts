@@ -171,6 +171,12 @@ test('whoever never had a ChatGPT plan hears, too, that another key took over', 
     expect([catalog?.preferences?.textProvider, catalog?.movedFrom]).toEqual(['anthropic', 'openai'])
     await saveKey('openai')
     expect((await read()).catalog).toMatchObject({ preferences: { textProvider: 'openai' }, movedFrom: null })
+    // The next key comes when none is left.
+    for (const provider of ['anthropic', 'openai']) await removeKey(provider)
+    await saveKey('anthropic')
+    expect((await read()).catalog?.preferences?.textProvider).toBe('anthropic')
+    await saveKey('openai')
+    expect((await read()).catalog?.preferences?.textProvider).toBe('openai')
   } finally {
     await service.stop()
     service = shared
