@@ -69,7 +69,8 @@ const surroundings = {
   FAKE_HOSTS: JSON.stringify(
     Object.fromEntries([
       ...leadTo(providers.url, AI_HOSTS),
-      ...leadTo(api.origin, ['bsky.social', 'api.pinterest.com', 'api.linkedin.com', 'www.linkedin.com']),
+      ...leadTo(api.origin, ['bsky.social', 'public.api.bsky.app', 'api.pinterest.com']),
+      ...leadTo(api.origin, ['api.linkedin.com', 'www.linkedin.com']),
     ]),
   ),
   OWN_PORTS: JSON.stringify(ownPorts),
@@ -246,6 +247,11 @@ const world: Record<string, unknown> = {
   },
 }
 await open()
+// A program that was started for a test leaves its searches alone until somebody presses something.
+setInterval(() => {
+  const page = world.page as Page
+  page.evaluate('vazuvedDesktop.runPendingResearch()').catch(() => {})
+}, 12_000)
 
 const server = createServer(async (request, response) => {
   const told: unknown[] = []
