@@ -34,11 +34,12 @@ import { belongsToWorkspace, normalizeWorkspaceId } from '../../src/models/works
 import { makeFolder } from '../core/library-place.ts'
 import { normalizeAccountTargets } from './account-binding.ts'
 import { publicationTargets } from './channels/registry.ts'
+import { unsentChannels } from './desktop-claim.ts'
 import { renderInstagramImage } from './instagram-image.ts'
 import { encode, MEDIA_OPTIMIZATION_VERSION, optimizeImageSet, sha256 } from './media-optimization.ts'
 import { resolveNativeMediaProvenance } from './native-provenance.ts'
 import type { CommitPrepared } from './preparation-queue.ts'
-import { findDelivery } from './prior-delivery.ts'
+import { findDelivery, hasVersion } from './prior-delivery.ts'
 import { type PublicPublication, publicView } from './public-view.ts'
 import { newReviewToken } from './publication-store.ts'
 import type { PublisherParts } from './publisher.ts'
@@ -213,6 +214,17 @@ export function createPreparation(parts: PublisherParts) {
     return { ...prepared, fingerprint: fingerprintOf(prepared) }
   }
 
+  /** Where it had stopped, another version went out since: it doesn't go on there any more. */
+  function isCorrectedSince(publication: StoredPublication): boolean {
+    const newer = publications.deliveries().filter(({ createdAt }) => createdAt > publication.createdAt)
+    return (
+      publication.status === 'blocked' &&
+      unsentChannels(publication).some((channel) =>
+        newer.some((other) => hasVersion(other, publication, channel)),
+      )
+    )
+  }
+
   /** The record that this very review made before, if the person didn't report its posts deleted. */
   async function sameReview({
     fingerprint,
@@ -231,6 +243,7 @@ export function createPreparation(parts: PublisherParts) {
       // Whoever went back to an earlier version wants that one posted, not the preview that was set aside.
       if (isReplaced(publication) || (isIdle(publication) && isOvertaken(publication, publications.all())))
         continue
+      if (isUnsent(publication) && isCorrectedSince(publication)) continue
       if (isUnsent(publication) && !(await hasItsPictures(publication))) continue
       const isShortAlone = Object.keys(publication.channels ?? {}).length === 0
       // Of a Short that never arrived, or was deleted, a new one is wanted.

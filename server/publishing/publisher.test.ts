@@ -101,6 +101,20 @@ test('a post whose pictures are gone says so, and the same review makes it anew'
 })
 
 const slides = aDraft().slides
+test('whoever goes back to the slides of a post that had stopped can post them after their corrected version', async () => {
+  const stopped = await prepare()
+  room.claim(stopped)
+  room.publisher.abandonDesktop(stopped.id, { workspaceId: 'main' })
+  await setTimeout(2)
+  room.store.put('draft', aDraft({ slides: slides.toReversed() }))
+  const images = [await aSlidePicture(2), await aSlidePicture(1)]
+  post(room.claim(await prepare({ images, channels: ['tiktok'] })), 'tiktok')
+  room.store.put('draft', aDraft())
+  const again = await prepare()
+  expect(again).toMatchObject({ status: 'ready' })
+  expect(room.claim(again).channels).toEqual(['instagram', 'tiktok'])
+})
+
 test.each([
   { change: { musicMood: 'warm', source: { views: 1000 }, trashedAt: null }, isSent: true },
   { change: { slides: slides.map((slide) => ({ ...slide, sourceIndex: 0 })) }, isSent: true },

@@ -2,8 +2,6 @@ import { ArrowUpRight } from 'lucide'
 import { type JSX, useState } from 'react'
 import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
-import { usePublicationHistory } from '../../clients/publication-history-client.ts'
-import { brandOf } from '../../clients/publication-recovery.ts'
 import { openSetup } from '../../clients/setup-marks.ts'
 import { useYouTubeAccounts } from '../../clients/use-youtube-accounts.ts'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
@@ -14,7 +12,7 @@ import { StatusChip } from '../../kit/status/StatusChip.tsx'
 import { StatusProgress } from '../../kit/status/StatusProgress.tsx'
 import type { TextValues } from '../../locales/translate.ts'
 import { ownPostsPage } from '../../models/publishing/channel-pages.ts'
-import { channelSteps, isOvertaken, isServed, showsEarlier } from '../../models/publishing/post-steps.ts'
+import { channelSteps, isServed, showsEarlier } from '../../models/publishing/post-steps.ts'
 import { makeStatus } from '../../models/status/status.ts'
 import { setupErrorMessage } from '../channels/account-setup.ts'
 import { ACCOUNT_IS_OPEN, OPENING_ACCOUNT, openPostAccount } from '../channels/open-account-page.ts'
@@ -23,6 +21,7 @@ import type { PublicationResultCardProps } from './PublicationResultCard.tsx'
 import { LinkPostAction } from './recovery/LinkPostAction.tsx'
 import { ShortAgainAction } from './recovery/ShortAgainAction.tsx'
 import { YoutubeOnlyStartAction } from './recovery/YoutubeOnlyStartAction.tsx'
+import { useCorrected } from './use-corrected.ts'
 
 const notInAttempt = makeStatus('waiting', { label: 'Nicht in diesem Versuch' })
 
@@ -100,12 +99,7 @@ export function ChannelResultRow({
   const startsShort = !isSocial && offered.includes('send')
   const isEarlier = showsEarlier(job, channel)
   const mayContinue = offered.includes('continue')
-  const { publications } = usePublicationHistory({
-    workspaceId: brandOf(job),
-    enabled: isEarlier && mayContinue,
-  })
-  /** Its corrected version has its time there, or is on its way: both would go out. */
-  const isCorrected = isEarlier && mayContinue && isOvertaken(job, publications, [channel])
+  const isCorrected = useCorrected(job).includes(channel)
 
   const steps: Step[] = []
   // Whoever has left the platform's window finds back to it.
@@ -226,7 +220,7 @@ export function ChannelResultRow({
           onResult={onRepublishResult}
         />
       )}
-      {startsShort && (
+      {startsShort && !isCorrected && (
         <YoutubeOnlyStartAction key={job.id} job={job} look={isEarlier ? 'neutral' : 'primary'} />
       )}
     </li>

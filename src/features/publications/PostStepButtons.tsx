@@ -13,6 +13,7 @@ import { openPostAccount } from '../channels/open-account-page.ts'
 import { actOnPost, isPostAction } from './post-actions.ts'
 import { stepLabel } from './step-labels.ts'
 import { unplannedNotice } from './unplanned-notice.ts'
+import { useCorrected } from './use-corrected.ts'
 
 const TOAST = 'post-step'
 /** Done for each channel, on the post's own page. */
@@ -73,10 +74,14 @@ export function PostStepButtons({
     }
   }
 
+  const isShortCorrected = useCorrected(post).includes('youtube')
   const offered = postSteps(post)
   const isEarlier = post.isEarlierVersion || post.isEarlierFilm
   // Only its own page says that its slideshow has been edited since.
-  const steps = onOpen && isEarlier && offered[0] === 'send' ? (['again'] as const) : offered
+  const steps =
+    onOpen && isEarlier && offered[0] === 'send'
+      ? (['again'] as const)
+      : offered.filter((step) => step !== 'send' || !isShortCorrected)
   /** It goes out by itself. */
   const isOnTime = post.planned?.state === 'scheduled' && steps[0] === 'plan'
   // What went out stays in the history; there the row's menu has it.

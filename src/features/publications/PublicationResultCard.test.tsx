@@ -202,21 +202,35 @@ test('only what its platform has yet to confirm is said to be confirmed by itsel
   await expect.element(toCheck).toHaveTextContent('1')
 })
 
-test('a channel that had stopped is not continued with the earlier slides while the corrected ones are planned there', async () => {
+test('what had stopped goes on nowhere with the earlier slides while the corrected ones are planned there', async () => {
   const [draftId, workspaceId, at] = ['d', 'corrected', '2026-12-01T10:00:00Z']
+  const own = { draftId, workspaceId, createdAt: at, isEarlierVersion: true, transport: 'desktop' }
+  const youtube = { status: 'rendered-waiting-social', cancelled: true }
+  const short = { youtube, youtubeEnabled: true }
   const channels = { tiktok: { status: 'blocked' } }
-  const own = { id: 'p8', draftId, workspaceId, createdAt: at, startedAt: at }
-  const job = { ...own, status: 'blocked', channels, isEarlierVersion: true }
-  const newer = { id: 'p9', draftId, workspaceId, createdAt: '2026-12-01T11:00:00Z' }
-  const planned = { ...newer, status: 'scheduled', channels: { tiktok: { status: 'ready' } } }
-  let publications: object[] = [job]
+  const job = { ...own, ...short, id: 'p8', status: 'blocked', startedAt: at, channels }
+  const alone = { ...own, ...short, id: 'p7', status: 'youtube-only', youtubeOnlyPreparation: true }
+  const newer = { id: 'p9', draftId, workspaceId, createdAt: '2026-12-01T11:00:00Z', youtubeEnabled: true }
+  const ready = { channels: { tiktok: { status: 'ready' } }, youtube: { status: 'waiting-social' } }
+  const planned = { ...newer, ...ready, status: 'scheduled' }
+  let publications: object[] = [job, alone]
   vi.spyOn(window, 'fetch').mockImplementation(async () => Response.json({ publications }))
-  const card = <PublicationResultCard job={job as unknown as ListedPublication} onResumeChannel={vi.fn()} />
-  const screen = await render(card)
-  const resume = screen.getByRole('button', { name: 'Auf TikTok fortsetzen' })
-  await expect.element(resume).toBeVisible()
-  publications = [planned, job]
+  const screen = await render(
+    [job, alone].map((post) => (
+      <PublicationResultCard
+        key={post.id}
+        job={post as unknown as ListedPublication}
+        onResumeChannel={vi.fn()}
+      />
+    )),
+  )
+  const goesOn = screen.getByRole('button', {
+    name: /^(Auf TikTok fortsetzen|Upload fortsetzen|Jetzt senden)$/,
+  })
+  await expect.poll(() => goesOn.elements()).toHaveLength(4)
+  publications = [planned, job, alone]
   await refreshPublicationHistory(workspaceId, true)
-  await expect.element(screen.getByText('Eine neuere Version hat seinen Platz eingenommen.')).toBeVisible()
-  expect(resume.elements()).toEqual([])
+  const hint = screen.getByText('Eine neuere Version hat seinen Platz eingenommen.')
+  await expect.poll(() => hint.elements()).toHaveLength(3)
+  expect(goesOn.elements()).toEqual([])
 })

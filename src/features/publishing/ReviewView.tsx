@@ -29,6 +29,7 @@ import { shortDescription, shortTitle } from '../../models/publishing/short-text
 import { publicationChannelStatus } from '../../models/status/publication-status.ts'
 import { PublicationResultCard } from '../publications/PublicationResultCard.tsx'
 import { PlatformFormatPreview } from '../publications/recovery/PlatformFormatPreview.tsx'
+import { useCorrected } from '../publications/use-corrected.ts'
 import { namesOf, type Publishing } from './create-publishing.ts'
 import { EarlierAttempts } from './EarlierAttempts.tsx'
 import type { panelAbilities } from './use-compose.ts'
@@ -292,7 +293,8 @@ function Actions({
   onClose,
 }: ReviewViewProps) {
   const { t } = useLocale()
-  if (!postSteps(shown).includes('send')) {
+  const isShortCorrected = useCorrected(shown).includes('youtube')
+  if (!postSteps(shown).includes('send') || isShortCorrected) {
     return (
       <>
         <Button onClick={onClose}>{t('Schließen')}</Button>
