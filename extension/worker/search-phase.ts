@@ -111,9 +111,10 @@ async function searchFor(run: Run, query: string): Promise<void> {
   let stagnant = 0
   let stuck = 0
   let moved = true
+  const read = new Set<string>()
   for (let pass = 0; pass < passes && stagnant < 2; pass++) {
     await run.checkpoint()
-    const growth = await readResults(run, query, data !== null)
+    const growth = await readResults(run, query, { hasData: data !== null, read })
     stagnant = growth === 0 ? stagnant + 1 : 0
     stuck = updateNoGrowthNoMovePasses(stuck, growth, moved)
     const ofThisQuery = state.candidates.filter((post) => post.sourceQuery === query).length
@@ -131,8 +132,14 @@ async function searchFor(run: Run, query: string): Promise<void> {
   }
 }
 
+interface Visit {
+  hasData: boolean
+  /** The posts that this visit has shown so far. */
+  read: Set<string>
+}
+
 /** Reads the cards that are there, and returns how many posts are new. */
-async function readResults(run: Run, query: string, hasData: boolean): Promise<number> {
+async function readResults(run: Run, query: string, { hasData, read }: Visit): Promise<number> {
   const { job, state, tab, reader } = run
   if (!hasData) {
     const page = await reader.waitForRenderedContent(tab)
@@ -145,8 +152,13 @@ async function readResults(run: Run, query: string, hasData: boolean): Promise<n
   let growth = 0
   for (const post of capture.posts) {
     if (post.type !== 'photo') continue
-    const found = pool.has(postIdentity(post.url)) ? {} : { sourceQuery: query, searchRank: pool.size }
-    if (insertCandidate(pool, run, { ...post, ...found })) growth++
+    const key = postIdentity(post.url)
+    const known = pool.get(key)
+    const found = known ? {} : { sourceQuery: query, searchRank: pool.size }
+    // A search that was interrupted meets its own posts first; those that it lacks come after them.
+    const isMetAgain = known?.sourceQuery === query && !read.has(key)
+    if (insertCandidate(pool, run, { ...post, ...found }) || isMetAgain) growth++
+    read.add(key)
   }
   state.candidates = boundedCandidates([...pool.values()])
   await run.persist()
