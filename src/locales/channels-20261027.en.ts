@@ -50,6 +50,7 @@ export default {
   'Es ist kein YouTube-Kanal gewählt. Verbinde YouTube und wähle einen Kanal.': 'No YouTube channel is selected. Connect YouTube and pick a channel.',
   'Verbunden ist jetzt ein anderer YouTube-Kanal als bei der Freigabe. Es wurde nichts hochgeladen. Sende den Short noch einmal, dann geht er an den jetzigen Kanal.': 'Another YouTube channel is connected now than when you reviewed this. Nothing was uploaded. Send the Short again, and it goes to the current channel.',
   'Es wurde noch nichts vorbereitet. Versuche es noch einmal.': 'Nothing was prepared yet. Try again.',
+  'Der Beitrag geht an das jetzt verbundene Konto: {account}': 'The post goes to the account that is connected now: {account}',
   'Der Short geht an den jetzt verbundenen Kanal: {channel}': 'The Short goes to the channel that is connected now: {channel}',
   'Gerade wird noch ein Beitrag gesendet. Bis die Plattform ihn bestätigt, kann es etwa drei Minuten dauern. Sende diesen danach.': 'A post is still being sent. It can take about three minutes until its platform confirms it. Send this one after that.',
   'YouTube ist wieder verbunden. Es wurde noch nichts hochgeladen: Sende den Short noch einmal.': 'YouTube is connected again. Nothing was uploaded yet: send the Short again.',

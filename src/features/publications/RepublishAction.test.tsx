@@ -119,8 +119,14 @@ test.each([
     const accountTargets = { tiktok: { profileId: 'tt-earlier', expectedHandle: handle } }
     const sent = { ...job, accountTargets }
     await render(<RepublishAction job={sent} channels={['tiktok']} blocked={false} onResult={vi.fn()} />)
+    // Another account than the post's own is named before anything goes there.
+    const name = goesTo.replace('tt-', '@')
+    const note = page.getByText(`Der Beitrag geht an das jetzt verbundene Konto: TikTok ${name}.shop`)
+    const isOther = handle === 'gone.shop'
+    if (isOther) await expect.element(note).toBeVisible()
     await page.getByRole('button').click()
     await expect.poll(() => asked.mock.calls).toEqual([[goesTo]])
+    expect(note.elements()).toHaveLength(isOther ? 1 : 0)
   },
 )
 

@@ -27,7 +27,12 @@ import type { InstagramMediaType } from '../../models/publishing/preview-targets
 import { newsUntil } from '../../models/publishing/publication-evidence.ts'
 import { setupErrorMessage } from '../channels/account-setup.ts'
 import { startedPublication } from './publication-events.ts'
-import { exchangedChannel, LACKS_ACCOUNT, republishAccountTargets } from './republish-accounts.ts'
+import {
+  exchangedAccounts,
+  exchangedChannel,
+  LACKS_ACCOUNT,
+  republishAccountTargets,
+} from './republish-accounts.ts'
 import { gotNoAnswer } from './unclear-outcome.ts'
 
 // A click makes one wish with an id. Until the answer is known, every further click repeats the same wish, also
@@ -117,6 +122,11 @@ export function RepublishAction({
   const otherChannel = hasShort && known && exchangedChannel(job, known)
   /** Whoever leaves the page still wants what was asked for; another selection is another wish. */
   const current = useRef(key)
+  const [others, setOthers] = useState({ of: '', names: '' })
+  const lookForOthers = useEffectEvent(async (of: string) => {
+    const names = await exchangedAccounts(job, channels, workspaceId)
+    if (current.current === of) setOthers({ of, names: names.join(', ') })
+  })
   /** Somebody else may send it while the choice stands here, as on a phone that was put away. */
   const knownUntil = useRef<number>(undefined)
   const present = () => newsUntil([job, ...(peekPublicationHistory(workspaceId) ?? [])])
@@ -126,6 +136,7 @@ export function RepublishAction({
   useEffect(() => {
     current.current = key
     choose()
+    void lookForOthers(key)
   }, [key])
   /** Whoever goes on to another page still wants the post sent. */
   const isShown = useRef(true)
@@ -239,6 +250,11 @@ export function RepublishAction({
           {t('Der Short geht an den jetzt verbundenen Kanal: {channel}', {
             channel: otherChannel.title || otherChannel.channelId,
           })}
+        </p>
+      )}
+      {others.of === key && others.names && (
+        <p className="post-again-note">
+          {t('Der Beitrag geht an das jetzt verbundene Konto: {account}', { account: others.names })}
         </p>
       )}
       {running && (

@@ -56,6 +56,48 @@ async function isLeftToComputer(
   return !there || social.every((channel) => there[channel] || !job.accountTargets?.[channel])
 }
 
+/** Where a new attempt goes: to the post's own accounts, or those that its brand has in their place. */
+async function accountsNow(
+  job: ListedPublication,
+  channels: readonly string[],
+  workspaceId: string,
+  { isAhead = false } = {},
+): Promise<AccountTargets | null> {
+  const desktop = desktopBridge()
+  const brandAccounts = (await readWorkspaceChannels(workspaceId)) ?? getActiveWorkspace().channels
+  const { profiles = [] } = (await desktop?.listAccountProfiles?.({ workspaceId })) ?? {}
+  // The brand may still name one that is gone. Then the post goes to the only one that is there.
+  const present = Object.entries(brandAccounts ?? {}).filter(([, id]) =>
+    profiles.some((own) => own.id === id),
+  )
+  return resolveAutopilotAccounts({
+    channels,
+    workspaceId,
+    desktop,
+    brandAccounts: { ...Object.fromEntries(present), ...sameAccounts(job, profiles) },
+    isAhead,
+  })
+}
+
+/** The accounts that were connected in the place of those that had the post, as people know them. */
+export async function exchangedAccounts(
+  job: ListedPublication,
+  channels: readonly string[],
+  workspaceId: string,
+): Promise<string[]> {
+  const list = await desktopBridge()
+    ?.listAccountProfiles?.({ workspaceId })
+    .catch(() => null)
+  const there = list && sameAccounts(job, list.profiles)
+  const gone = channels.filter((channel) => there && job.accountTargets?.[channel] && !there[channel])
+  const names = gone.map(async (channel) => {
+    const targets = await accountsNow(job, [channel], workspaceId, { isAhead: true }).catch(() => null)
+    const handle = targets?.[channel]?.expectedHandle
+    return handle ? [`${platformName(channel)} @${handle}`] : []
+  })
+  return (await Promise.all(names)).flat()
+}
+
 /** The accounts of a new attempt, looked at again. Null leaves those of the earlier one. */
 export async function republishAccountTargets(
   job: ListedPublication,
@@ -63,22 +105,10 @@ export async function republishAccountTargets(
   workspaceId: string,
 ): Promise<AccountTargets | null> {
   const social = channels.filter((channel) => channel !== 'youtube')
-  const desktop = desktopBridge()
-  if (social.length === 0 || !desktop?.listAccountProfiles) return null
+  if (social.length === 0 || !desktopBridge()?.listAccountProfiles) return null
   if (await isLeftToComputer(job, social, workspaceId)) return null
-  const brandAccounts = (await readWorkspaceChannels(workspaceId)) ?? getActiveWorkspace().channels
   try {
-    const { profiles } = await desktop.listAccountProfiles({ workspaceId })
-    // The brand may still name one that is gone. Then the post goes to the only one that is there.
-    const present = Object.entries(brandAccounts ?? {}).filter(([, id]) =>
-      profiles.some((own) => own.id === id),
-    )
-    return await resolveAutopilotAccounts({
-      channels: social,
-      workspaceId,
-      desktop,
-      brandAccounts: { ...Object.fromEntries(present), ...sameAccounts(job, profiles) },
-    })
+    return await accountsNow(job, social, workspaceId)
   } catch (cause) {
     const { code = '', channel = social[0] } = cause instanceof AutopilotPause ? cause : {}
     const text = reasons.get(code) ?? 'Das Konto für {channel} konnte nicht geprüft werden.'
