@@ -28,9 +28,10 @@ let pictures: PicturePicker
 let partition = 'persist:main'
 
 beforeAll(async () => {
-  platforms = await startPlatformPages(['www.pinterest.com'], (_host, path) =>
-    path.includes('wall') ? '<div role="dialog"><input type="password"></div>' : page,
-  )
+  platforms = await startPlatformPages(['www.pinterest.com'], (_host, path) => {
+    if (path.includes('offline')) return { breaksOff: true }
+    return path.includes('wall') ? '<div role="dialog"><input type="password"></div>' : page
+  })
   program.switches.push(...platforms.switches)
   owner = new BaseWindow({ show: false })
   // The program knows its own agent since its first page.
@@ -60,6 +61,11 @@ test('a board starts at its first screen, and a refusal holds up nothing', async
   await expect(refused).rejects.toThrow('Das ist kein Pinterest-Board-Link.')
   expect(await board).toMatchObject({ ids: [1, 2, 3] })
   expect(await search({ query: 'wall' })).toEqual({ ids: [], needsLogin: true, limited: false, more: false })
+})
+
+test('whoever has no connection reads that, and nothing that a browser says of it', async () => {
+  await expect(search({ query: 'offline' })).rejects.toThrow(/^Pinterest ist gerade nicht erreichbar/)
+  expect(await search()).toMatchObject({ ids: [1, 2, 3] })
 })
 
 test('another brand looks with its own sign-in, and nothing outlives the program', async () => {

@@ -10,7 +10,7 @@ import {
 } from '../../src/models/pinterest/pinterest-dom.ts'
 import { fence } from '../accounts/account-views.ts'
 import { chromeUserAgent } from '../accounts/browser-identity.ts'
-import { bounded } from '../bounded.ts'
+import { withinTime } from '../bounded.ts'
 import type { PicturePicker } from '../parts.ts'
 import { UNSEEN_PAGE } from '../window/page-tools.ts'
 import { COLLECTOR_SOURCE } from './pin-collector.ts'
@@ -20,7 +20,7 @@ const LAST_PAGE = 7
 const SETTLE_MS = 1600
 const LOAD_LIMIT_MS = 30_000
 const READ_LIMIT_MS = 15_000
-const LABEL = 'Pinterest page'
+const UNREACHABLE = 'Pinterest ist gerade nicht erreichbar. Prüfe deine Internetverbindung.'
 const SCROLL = 'scrollBy(0, Math.round(innerHeight * 1.6))'
 
 interface PickerOptions {
@@ -59,7 +59,7 @@ export function createPinterestPicker(options: PickerOptions): PicturePicker {
     if (!target) throw new Error('Das ist kein Pinterest-Board-Link.')
     const contents = pageOf(partition())
     const run = (code: string) =>
-      bounded(contents.executeJavaScriptInIsolatedWorld(COLLECTOR_WORLD, [{ code }]), READ_LIMIT_MS, LABEL)
+      reached(contents.executeJavaScriptInIsolatedWorld(COLLECTOR_WORLD, [{ code }]), READ_LIMIT_MS)
 
     const index = clamp(Math.trunc(page), 0, LAST_PAGE)
     let shown = index > 0 && current?.target === target ? current : undefined
@@ -68,7 +68,7 @@ export function createPinterestPicker(options: PickerOptions): PicturePicker {
       // Only a page that has come can be scrolled later.
       current = undefined
       const userAgent = chromeUserAgent(contents.getUserAgent(), process.versions.chrome)
-      await bounded(contents.loadURL(target, { userAgent }), LOAD_LIMIT_MS, LABEL)
+      await reached(contents.loadURL(target, { userAgent }), LOAD_LIMIT_MS)
       shown = { target, pins: [] }
       current = shown
     }
@@ -85,6 +85,15 @@ export function createPinterestPicker(options: PickerOptions): PicturePicker {
       lastSearch = search.catch(() => {})
       return search
     },
+  }
+}
+
+/** What the browser says of a connection that fails is for no person to read. */
+async function reached<T>(page: Promise<T>, limitMs: number): Promise<T> {
+  try {
+    return await withinTime(page, limitMs, UNREACHABLE)
+  } catch (cause) {
+    throw new Error(UNREACHABLE, { cause })
   }
 }
 

@@ -1312,6 +1312,20 @@ test('whoever turns to something else while their approval is stored has it buil
   expect(app.get().draft.topic).toBe('')
 })
 
+test('whoever tries to build a storyboard again that another window has changed sees its words, and approves them', async () => {
+  const brief = { topic: 'Bird calls', language: 'de' }
+  const board = { id: 's1', kind: 'create', status: 'approved', brief, slides: [{}, {}], options: {} }
+  const changed = { ...board, status: 'draft', slides: [{ title: 'New words' }, {}] }
+  service['public-adapt'] = () => Response.json({ error: 'Gib zuerst frei.' }, { status: 409 })
+  service['storyboards/s1'] = () => ({ storyboard: changed })
+  await app.commands.resumeStoryboard(board as unknown as PublicStoryboard)
+  await app.commands.buildStoryboard(board as unknown as PublicStoryboard)
+  expect(app.get().creation.studioView).toBe('progress')
+  await app.commands.retryCreation()
+  expect(app.get().creation).toMatchObject({ studioView: 'storyboard', storyboard: { record: changed } })
+  expect(bodiesOf('public-adapt')).toHaveLength(1)
+})
+
 test('an idea that is built after another one was begun is no longer offered for the next slideshow', async () => {
   service['public-adapt'] = () => ({ job: { id: 'c1', status: 'pending' } })
   // As a storyboard keeps it, it has no doubled blank.

@@ -1,5 +1,6 @@
 import { dropKeptIdea, type KeptIdea, keepIdea, takeKeptIdea } from '../../clients/kept-idea.ts'
 import { beginCreation, type JobAnswer, localRequest } from '../../clients/local-jobs.ts'
+import { readStoryboard } from '../../clients/storyboard-client.ts'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import type { MakeMoreOrigin, ReferencePost, RemixChoice } from '../../features/frame/screen-props.ts'
 import { AppError } from '../../models/core/app-error.ts'
@@ -91,6 +92,17 @@ export function createCreationCommands(app: AppController): CreationCommands {
     if (!(await commands.flushOpenDraft())) return false
     commands.resetEditor()
     changeDraft(app, app.get().draft.editor, { step: 'design' })
+    return true
+  }
+
+  /** Another window has changed the words since they were approved: without a new approval, no try would be taken. */
+  async function approvesAnew({ storyboardId }: JsonRecord): Promise<boolean> {
+    const plan = storyboardId ? await readStoryboard(textForm(storyboardId)).catch(() => null) : null
+    if (plan?.status !== 'draft') return false
+    creationJob.clear()
+    changeDraft(app, app.get().draft.editor, { step: 'brief' })
+    app.update(({ creation }) => ({ creation: { ...creation, creating: false } }))
+    await commands.resumeStoryboard(plan)
     return true
   }
 
@@ -274,7 +286,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
       const id = jobId ?? job?.id
       if (!id) {
         const [first, ...variants] = lastStart
-        if (first) await start(first, variants)
+        if (first && !(await approvesAnew(first))) await start(first, variants)
         return
       }
       if (!aiIsReady({ images: true })) return
