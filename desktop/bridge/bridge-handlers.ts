@@ -17,7 +17,11 @@ import type { YoutubeSignIn } from './youtube-sign-in.ts'
 
 type Requests = Omit<
   DesktopBridge,
-  'onBrowserStateChanged' | 'onAppCommand' | 'onPublicationFinished' | 'onAccountPreflight'
+  | 'onBrowserStateChanged'
+  | 'onAppCommand'
+  | 'onPublicationFinished'
+  | 'onAccountPreflight'
+  | 'onDownloadEnded'
 >
 
 /** Arguments come from the page and may be anything; answers are what the page was promised. */

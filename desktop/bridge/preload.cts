@@ -2,7 +2,12 @@ const { contextBridge, ipcRenderer } = require('electron') as typeof import('ele
 
 type Bridge = import('../../src/models/bridge/desktop-bridge.ts').DesktopBridge
 type AppCommand = import('../../src/models/bridge/desktop-bridge.ts').AppCommand
-type Subscription = 'onBrowserStateChanged' | 'onAppCommand' | 'onPublicationFinished' | 'onAccountPreflight'
+type Subscription =
+  | 'onBrowserStateChanged'
+  | 'onAppCommand'
+  | 'onPublicationFinished'
+  | 'onAccountPreflight'
+  | 'onDownloadEnded'
 type Listener = (...args: unknown[]) => void
 
 // This file can load no other, so it keeps lists of its own. The types make sure that nothing is missing.
@@ -137,6 +142,10 @@ if (location.origin === localOrigin() && window === window.top) {
       const isSnapshot =
         typeof workspaceId === 'string' && Array.isArray(profiles) && Array.isArray(pendingProfileIds)
       return isSnapshot ? [news] : undefined
+    }),
+    onDownloadEnded: subscription('vazuved-desktop:download-ended', (news) => {
+      const { url, isSaved } = fieldsOf(news)
+      return typeof url === 'string' ? [{ url, isSaved: isSaved === true }] : undefined
     }),
   })
 }
