@@ -344,6 +344,16 @@ test('an idea that a phone looks at still waits on the computer, and once when i
   await phone.getByRole('radio', { name: 'Quote' }).click()
   await send()
   await expect.poll(waiting).toEqual(['Six owl feathers: Zitat-Stack'])
+
+  await sent.click()
+  await idea.fill('Six owl feathers, and whose they are')
+  await send()
+  await expect.poll(waiting).toEqual([expect.stringMatching(/^Six owl feathers, and whose/)])
+  await expect.poll(() => sent.count()).toBe(1)
+  await sent.click()
+  await idea.fill('Tea for rainy days')
+  await send()
+  await expect.poll(async () => (await waiting()).length).toBe(2)
 })
 
 test('a version of a captured post is made on the phone, and what follows its long storyboard opens at the top', async () => {

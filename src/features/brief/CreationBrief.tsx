@@ -202,8 +202,7 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
     props.setIdeaSlideCount(clampSlideCount(waits.slideCount, ai))
     setTemplate(waits.template)
     props.setRunLanguage(waits.language === brand.brandLanguage ? null : waits.language)
-    // A phone can't make it: until it is sent from there again, others still wait for it.
-    if (!onPhone) await waiting.take(waits)
+    await waiting.take(waits)
   }
   const sendToComputer = async () => {
     if (!form.idea.ok) return focusIdea()

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { runsOnPhone } from '../../../clients/desktop-bridge.ts'
 import { apiRequest } from '../../../clients/json-request.ts'
 import { useChangesOf } from '../../../clients/use-changes.ts'
 import { type BrandRoad, roadToBrand } from '../../../clients/workspace-scope.ts'
@@ -6,12 +7,15 @@ import { showToast } from '../../../kit/toast-stack.ts'
 import { messageOf } from '../../../models/core/app-error.ts'
 import { clipAtSentence } from '../../../models/core/clip-at-sentence.ts'
 import { randomUuid } from '../../../models/core/random-uuid.ts'
-import { isSameIdea } from '../../../models/creator/same-idea.ts'
+import { isGrownFrom, isSameIdea } from '../../../models/creator/same-idea.ts'
 import type { WaitingIdea } from '../../../models/creator/waiting-idea.ts'
 
 interface IdeasAnswer {
   ideas: WaitingIdea[]
 }
+
+/** The one that was opened last on this phone: what is sent from there next may be the same, corrected. */
+let openedId = ''
 
 /** The brand's ideas that were written down on a phone and wait for the computer. */
 export function useWaitingIdeas(isNeeded: boolean) {
@@ -48,14 +52,20 @@ export function useWaitingIdeas(isNeeded: boolean) {
       if (sent.current.key !== key) sent.current = { key, id: randomUuid() }
       setIsSending(true)
       const { id } = sent.current
-      const earlier = ideas.find((it) => it.id !== id && isSameIdea(it.topic, idea.topic))
+      const isEarlier = (it: WaitingIdea) =>
+        isSameIdea(it.topic, idea.topic) || (it.id === openedId && isGrownFrom(it.topic, idea.topic))
+      const earlier = ideas.filter((it) => it.id !== id && isEarlier(it))
       const isDone = await ask({ idea: { ...idea, id } })
-      if (isDone && earlier) await ask({ taken: earlier.id })
+      if (isDone) for (const it of earlier) await ask({ taken: it.id })
       setIsSending(false)
       if (isDone) sent.current = { key: '', id: '' }
       return isDone
     },
-    take: ({ id }: WaitingIdea) => ask({ taken: id }),
+    /** A phone can't make it: until it is sent from there again, others still wait for it. */
+    async take({ id }: WaitingIdea): Promise<void> {
+      if (runsOnPhone()) openedId = id
+      else await ask({ taken: id })
+    },
     /** Nobody else may have its words. */
     async remove(idea: WaitingIdea): Promise<void> {
       const road = roadToBrand()
