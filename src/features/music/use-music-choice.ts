@@ -5,6 +5,7 @@ import {
   musicRequest,
   recommendMusic,
 } from '../../clients/music-client.ts'
+import { useAnotherTry } from '../../clients/use-another-try.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
 import { normalizeMusicExcerpt } from '../../models/video/music-choice.ts'
 
@@ -47,6 +48,7 @@ export function useMusicChoice({
   const [isLoading, setIsLoading] = useState(true)
   const [error, setError] = useState('')
   const [pick, setPick] = useState<MusicPick | null>(null)
+  const { attempt, missed } = useAnotherTry()
   const chosen = useRef<Chosen>({
     trackId: initialSelection?.trackId ?? null,
     excerptStart: initialSelection?.excerptStart ?? 0,
@@ -83,17 +85,18 @@ export function useMusicChoice({
       if (signal.aborted) return
       setIsLoading(false)
       if (pick) return
+      missed()
       setError(messageOf(failure))
       onState?.('failed', messageOf(failure))
     }
   })
   const occasion = JSON.stringify(request)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: asked again when the slideshow is another one
+  // biome-ignore lint/correctness/useExhaustiveDependencies: asked again when the slideshow is another one, or the service is back
   useEffect(() => {
     const abort = new AbortController()
     void load(abort.signal)
     return () => abort.abort()
-  }, [draftId, occasion])
+  }, [draftId, occasion, attempt])
 
   // Chosen in another window, or elsewhere in this one.
   const { trackId: wishedId = null, excerptStart: wishedStart } = initialSelection ?? {}
