@@ -97,7 +97,9 @@ const pages = () => browser.contexts().flatMap((context) => context.pages())
 async function findWindow(url: string): Promise<Page | undefined> {
   for await (const file of glob('**/DevToolsActivePort', { cwd: program.home })) {
     const [port] = (await readFile(join(program.home, file), 'utf8')).split('\n')
-    const candidate = await chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => undefined)
+    // Where downloads go is for the program to say, which asks its person.
+    const reach = chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true })
+    const candidate = await reach.catch(() => undefined)
     if (!candidate) continue
     browser = candidate
     const page = pages().find((one) => one.url().startsWith(url))
