@@ -1,6 +1,6 @@
 import type { Route } from 'playwright'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import { closeBrowser, type OpenOptions, openPage } from '../support/open-page.ts'
+import { closeBrowser, forgetFiles, type OpenOptions, openPage } from '../support/open-page.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
 
 let service: RunningService
@@ -171,6 +171,7 @@ test('the language changes in place and is still there after a reload', async ()
   const monday = page.locator('.plan-day h3').first()
   await expect.poll(() => monday.innerText()).toMatch(/^Mo\s/)
   // The service may be away just then.
+  await forgetFiles(page)
   await page.route(/\/assets\//, (route) => route.abort())
   const refused = page.waitForEvent('requestfailed')
   await page.getByText('EN', { exact: true }).click()

@@ -36,7 +36,10 @@ export async function newProfile(options?: BrowserContextOptions): Promise<Brows
 }
 
 async function prepare(profile: BrowserContext): Promise<BrowserContext> {
-  profile.on('page', leaveLargeBodies)
+  profile.on('page', (page) => {
+    leaveLargeBodies(page)
+    keepFiles(page)
+  })
   await profile.addInitScript(stillOrnaments)
   await profile.addInitScript(drawOnlyEnds)
   await profile.addInitScript(loadWhenOpened)
@@ -131,7 +134,7 @@ function drawOnlyEnds(): void {
 }
 
 interface InsidePage {
-  delegate: { _mainFrameSession: { _client: { send(method: string, values: object): Promise<unknown> } } }
+  delegate: { _mainFrameSession: { _client: { send(method: string, values?: object): Promise<unknown> } } }
 }
 
 /** Playwright's own side of a page or profile, for what it has no setting for. */
@@ -147,6 +150,24 @@ function leaveLargeBodies(page: Page): void {
   const { _client } = insideOf<InsidePage>(page).delegate._mainFrameSession
   // A page that closes at once no longer answers.
   _client.send('Network.enable', { maxPostDataSize: 100_000 }).catch(() => {})
+}
+
+/**
+ * While a test answers a request itself, Playwright lets the page keep no files, and each reload reads all of the
+ * interface anew. What the service answers under `/api` is asked for all the same.
+ */
+function keepFiles(page: Page): void {
+  const { _client } = insideOf<InsidePage>(page).delegate._mainFrameSession
+  const { send } = _client
+  _client.send = (method, values) =>
+    method === 'Network.setCacheDisabled' ? Promise.resolve({}) : send.call(_client, method, values)
+}
+
+/** For a test that holds back or refuses files, which the page may have already. */
+export async function forgetFiles(page: Page): Promise<void> {
+  const devtools = await page.context().newCDPSession(page)
+  await devtools.send('Network.enable')
+  await devtools.send('Network.setCacheDisabled', { cacheDisabled: true })
 }
 
 /** Loading every screen ahead of its use takes a second of the computer's time, in hundreds of pages that show two. */
