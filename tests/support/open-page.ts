@@ -99,7 +99,11 @@ async function leaveWindow(profile: BrowserContext): Promise<void> {
   await Promise.all(others.map((other) => other.close()))
   const devtools = await profile.newCDPSession(page)
   await devtools.send('Emulation.setScriptExecutionDisabled', { value: true })
-  await devtools.send('DOMStorage.clear', { storageId: { securityOrigin: origin, isLocalStorage: false } })
+  // An answer that is still on its way is gone through all the same, and would store what came.
+  await page.evaluate(() => {
+    sessionStorage.clear()
+    Storage.prototype.setItem = () => {}
+  })
   await page.goto('about:blank')
   await devtools.send('Storage.clearDataForOrigin', { origin, storageTypes: 'all' })
   await devtools.send('Page.resetNavigationHistory')
@@ -180,14 +184,19 @@ function loadWhenOpened(): void {
   }
 }
 
-/** Whoever is done has closed their windows: open ones go on asking the service, and take the computer's time. */
-export async function closeProfilesBut(kept: readonly BrowserContext[]): Promise<void> {
+/**
+ * Whoever is done has closed their windows: open ones go on asking the service, and take the computer's time. After a
+ * failure nobody uses them again, since a key may still be held down, or the page hang.
+ */
+export async function closeProfilesBut(kept: readonly BrowserContext[], failed = false): Promise<void> {
   const profiles = await openProfiles()
   const done = profiles.filter((profile) => !kept.includes(profile))
   await Promise.all(
     done.map((profile) =>
       // One that has crashed can't be emptied.
-      profile === lent?.profile ? leaveWindow(profile).catch(() => profile.close()) : profile.close(),
+      profile === lent?.profile && !failed
+        ? leaveWindow(profile).catch(() => profile.close())
+        : profile.close(),
     ),
   )
 }
