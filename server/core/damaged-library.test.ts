@@ -9,8 +9,10 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { Worker } from 'node:worker_threads'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { type CoreStore, openDocumentStore } from './document-store.ts'
+import { logFits } from './library-log.ts'
 
 let folder: string
 let file: string
@@ -182,4 +184,29 @@ test('an empty file is no library to begin with, unless there never was one', ()
   writeFileSync(join(folder, 'media', 'photo.jpg'), 'a photo')
   expect(() => open()).toThrow('Sicherung')
   expect(readFileSync(file)).toHaveLength(0)
+})
+
+test('the log of a library that another program still writes in is never taken for a foreign one', async () => {
+  open().close()
+  const log = new URL('./library-log.ts', import.meta.url).href
+  const writes = `
+    const { DatabaseSync } = require('node:sqlite')
+    const { parentPort, workerData } = require('node:worker_threads')
+    import(workerData.log).then(({ takeLogOver }) => {
+      const library = new DatabaseSync(workerData.file)
+      library.exec('PRAGMA synchronous = NORMAL; PRAGMA wal_autocheckpoint = 0')
+      takeLogOver(library)
+      parentPort.postMessage('writes')
+      for (;;) takeLogOver(library)
+    })`
+  const other = new Worker(writes, { eval: true, workerData: { file, log } })
+  try {
+    await new Promise((resolve, reject) => other.once('message', resolve).once('error', reject))
+    const seen = new Set<boolean | null>()
+    for (const end = Date.now() + 1000; Date.now() < end; ) seen.add(logFits(file))
+    expect(seen).toContain(true)
+    expect(seen).not.toContain(false)
+  } finally {
+    await other.terminate()
+  }
 })

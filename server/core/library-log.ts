@@ -25,8 +25,21 @@ export function takeLogOver(database: DatabaseSync): void {
   }
 }
 
-/** Whether the log beside a library goes on from it; null where either has no mark to tell by. */
+/**
+ * Whether the log beside a library goes on from it; null where either has no mark to tell by. A program that still has
+ * them open, such as a service that is ending, may change both between two looks; only a foreign log never fits.
+ */
 export function logFits(file: string): boolean | null {
+  const moment = new Int32Array(new SharedArrayBuffer(4))
+  for (let looks = 0; looks < 20; looks++) {
+    const fits = fitsNow(file)
+    if (fits !== false) return fits
+    Atomics.wait(moment, 0, 0, 10)
+  }
+  return false
+}
+
+function fitsNow(file: string): boolean | null {
   const marks = new Set(
     committedFrames(file)
       .filter(({ page }) => page === 1)

@@ -3,7 +3,7 @@ import { unzipSync } from 'fflate'
 import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { saveDemoDrafts } from '../support/demo-drafts.ts'
-import { closeBrowser, loadedAhead, newProfile, openPage } from '../support/open-page.ts'
+import { closeBrowser, forgetFiles, loadedAhead, newProfile, openPage } from '../support/open-page.ts'
 import { chooseText } from '../support/slide-fields.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
 
@@ -169,6 +169,7 @@ test('the search still opens while the service is away; pictures that could not 
   const again = { data: first.data, env: { PORT: new URL(first.url).port } }
   await saveDemoDrafts(first)
   const { page } = await openPage(first.url)
+  await forgetFiles(page)
   await page.route('**/media/**', (route) => route.abort())
   await page.getByRole('button', { name: 'Nobody tells you' }).click()
   const slides = page.getByRole('navigation', { name: 'Your slides' })

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { closeBrowser, newProfile, openPage } from '../support/open-page.ts'
+import { closeBrowser, forgetFiles, newProfile, openPage } from '../support/open-page.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
 
 let service: RunningService
@@ -273,6 +273,7 @@ test('what was begun on a slide stays with it while another window moves and del
 
   // A font that loads slowly isn't given to the slide that took the place of a deleted one.
   const { promise: loaded, resolve: load } = Promise.withResolvers<void>()
+  await forgetFiles(page)
   await page.route('**/fonts/oswald-*', async (route) => {
     await loaded
     await route.continue()

@@ -5,7 +5,7 @@ import type { Locator, Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import type { Slide, SlideDesign, SlideLayer } from '../../src/models/slide/slide-types.ts'
-import { closeBrowser, newProfile, type OpenOptions, openPage } from '../support/open-page.ts'
+import { closeBrowser, forgetFiles, newProfile, type OpenOptions, openPage } from '../support/open-page.ts'
 import { type Picture, pictureDifference } from '../support/picture-difference.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
 
@@ -532,6 +532,7 @@ test('a frame that was measured before its font was there is fitted again, in th
   const title = 'Late letters'
   const { page } = await openShow(title)
   const font = Promise.withResolvers<void>()
+  await forgetFiles(page)
   await page.route('**/fonts/playfair-display-*', async (route) => {
     await font.promise
     await route.continue()

@@ -1,6 +1,6 @@
 import type { Route } from 'playwright'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import { closeBrowser, type OpenOptions, openPage } from '../support/open-page.ts'
+import { closeBrowser, forgetFiles, type OpenOptions, openPage } from '../support/open-page.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
 
 let service: RunningService
@@ -171,6 +171,7 @@ test('the language changes in place and is still there after a reload', async ()
   const monday = page.locator('.plan-day h3').first()
   await expect.poll(() => monday.innerText()).toMatch(/^Mo\s/)
   // The service may be away just then.
+  await forgetFiles(page)
   await page.route(/\/assets\//, (route) => route.abort())
   const refused = page.waitForEvent('requestfailed')
   await page.getByText('EN', { exact: true }).click()
@@ -293,6 +294,7 @@ test('what is typed while the palette still loads is searched for, and opens not
   await saveDraft('A walk at noon')
   const page = await open()
   const { promise: loaded, resolve: load } = Promise.withResolvers<void>()
+  await forgetFiles(page)
   await page.route('**/SearchPalette*', (route) => loaded.then(() => route.continue()))
   await page.reload()
   await page.getByRole('button', { name: 'A walk at noon' }).waitFor()
@@ -311,6 +313,7 @@ test('keys pressed while the publishing panel still loads leave the slide as it 
   await saveDraft('A walk in the rain')
   const page = await open()
   const { promise: loaded, resolve: load } = Promise.withResolvers<void>()
+  await forgetFiles(page)
   await page.route('**/PublishingPanel*', (route) => loaded.then(() => route.continue()))
   await page.reload()
   await page.getByRole('button', { name: 'A walk in the rain' }).first().click()

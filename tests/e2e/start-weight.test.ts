@@ -42,7 +42,7 @@ test('a browser asks for at most 180 KB of compressed scripts before the first p
 })
 
 test('what follows the first page by itself brings no other page with it', async () => {
-  const { page } = await openPage(service.url)
+  const { page } = await openPage(service.url, { profile: await newProfile() })
   await page.locator('.starter-cover img').first().waitFor()
   await page.locator('.assistant-dock').waitFor({ state: 'attached' })
   await page.waitForLoadState('networkidle')

@@ -28,14 +28,95 @@ export interface OpenPage {
 
 let browser: Promise<Browser> | undefined
 
+const openBrowser = () => (browser ??= chromium.launch({ executablePath: findBrowser(), args: [HOME_ROUTE] }))
+
+/** One that nobody has used before, as on a first visit. */
 export async function newProfile(options?: BrowserContextOptions): Promise<BrowserContext> {
-  browser ??= chromium.launch({ executablePath: findBrowser(), args: [HOME_ROUTE] })
-  const profile = await (await browser).newContext(options)
-  profile.on('page', leaveLargeBodies)
+  return prepare(await (await openBrowser()).newContext(options))
+}
+
+async function prepare(profile: BrowserContext): Promise<BrowserContext> {
+  profile.on('page', (page) => {
+    leaveLargeBodies(page)
+    keepFiles(page)
+  })
   await profile.addInitScript(stillOrnaments)
   await profile.addInitScript(drawOnlyEnds)
   await profile.addInitScript(loadWhenOpened)
   return profile
+}
+
+interface KeepingBrowser {
+  _newContextForReuse(): Promise<BrowserContext>
+  _disconnectFromReusedContext(reason: string): Promise<void>
+}
+
+interface Lent {
+  profile?: BrowserContext
+  /** What developer tools have changed in a window stays. */
+  isAltered?: boolean
+}
+
+/** The window that is used again, while somebody has it. */
+let lent: Lent | undefined
+
+/**
+ * A window of its own that knows nothing. Most of what a new one costs is reading the interface's code and pictures,
+ * so it is the window that an earlier test of the file is done with, unless that is in use. Playwright keeps windows
+ * like this for its own runner.
+ */
+async function emptyWindow(): Promise<Page> {
+  if (lent) return (await newProfile()).newPage()
+  const mine: Lent = {}
+  lent = mine
+  const profile = await ((await openBrowser()) as unknown as KeepingBrowser)._newContextForReuse()
+  mine.profile = profile
+  profile.on('close', () => {
+    if (lent === mine) lent = undefined
+  })
+  const { newCDPSession } = profile
+  profile.newCDPSession = (page) => {
+    mine.isAltered = true
+    return newCDPSession.call(profile, page)
+  }
+  await prepare(profile)
+  return profile.pages()[0] ?? profile.newPage()
+}
+
+interface InsideProfile {
+  _origins: Set<string>
+  clearCache(): Promise<void>
+}
+
+/** Empties a window for the next test. What its page still wants to say or store is lost, as when it closes. */
+async function leaveWindow(profile: BrowserContext): Promise<void> {
+  const inside = insideOf<InsideProfile>(profile)
+  const [page, ...others] = profile.pages()
+  const [origin, ...elsewhere] = inside._origins
+  // What a window stores for itself can only be cleared where it is.
+  const isThere = page && new URL(page.url()).origin === origin
+  if (!isThere || !origin || elsewhere.length > 0 || lent?.isAltered) return profile.close()
+  await Promise.all(others.map((other) => other.close()))
+  const devtools = await profile.newCDPSession(page)
+  await devtools.send('Emulation.setScriptExecutionDisabled', { value: true })
+  // An answer that is still on its way is gone through all the same, and would store what came.
+  await page.evaluate(() => {
+    sessionStorage.clear()
+    Storage.prototype.setItem = () => {}
+  })
+  await page.goto('about:blank')
+  await devtools.send('Storage.clearDataForOrigin', { origin, storageTypes: 'all' })
+  await devtools.send('Page.resetNavigationHistory')
+  await devtools.detach()
+  await page.evaluate(() => {
+    window.name = ''
+  })
+  await profile.clearPermissions()
+  await profile.setOffline(false)
+  // Playwright would do it again, in a way that also forgets the code.
+  inside._origins.clear()
+  inside.clearCache = async () => {}
+  await ((await openBrowser()) as unknown as KeepingBrowser)._disconnectFromReusedContext('Its test is done')
 }
 
 /** What never stops moving makes every open window draw sixty pictures a second, and takes half the computer. */
@@ -57,22 +138,40 @@ function drawOnlyEnds(): void {
 }
 
 interface InsidePage {
-  _connection: {
-    toImpl(page: unknown): {
-      delegate: { _mainFrameSession: { _client: { send(method: string, values: object): Promise<unknown> } } }
-    }
-  }
+  delegate: { _mainFrameSession: { _client: { send(method: string, values?: object): Promise<unknown> } } }
+}
+
+/** Playwright's own side of a page or profile, for what it has no setting for. */
+function insideOf<Inside>(object: Page | BrowserContext): Inside {
+  return (object as unknown as { _connection: { toImpl(of: unknown): Inside } })._connection.toImpl(object)
 }
 
 /**
  * The browser tells the tests of each request with all that it sends. For a post, that is every slide as a picture,
- * and telling it takes seconds of computing. Playwright has no setting for it.
+ * and telling it takes seconds of computing.
  */
 function leaveLargeBodies(page: Page): void {
-  const { _connection } = page as unknown as InsidePage
-  const { _client } = _connection.toImpl(page).delegate._mainFrameSession
+  const { _client } = insideOf<InsidePage>(page).delegate._mainFrameSession
   // A page that closes at once no longer answers.
   _client.send('Network.enable', { maxPostDataSize: 100_000 }).catch(() => {})
+}
+
+/**
+ * While a test answers a request itself, Playwright lets the page keep no files, and each reload reads all of the
+ * interface anew. What the service answers under `/api` is asked for all the same.
+ */
+function keepFiles(page: Page): void {
+  const { _client } = insideOf<InsidePage>(page).delegate._mainFrameSession
+  const { send } = _client
+  _client.send = (method, values) =>
+    method === 'Network.setCacheDisabled' ? Promise.resolve({}) : send.call(_client, method, values)
+}
+
+/** For a test that holds back or refuses files, which the page may have already. */
+export async function forgetFiles(page: Page): Promise<void> {
+  const devtools = await page.context().newCDPSession(page)
+  await devtools.send('Network.enable')
+  await devtools.send('Network.setCacheDisabled', { cacheDisabled: true })
 }
 
 /** Loading every screen ahead of its use takes a second of the computer's time, in hundreds of pages that show two. */
@@ -85,10 +184,21 @@ function loadWhenOpened(): void {
   }
 }
 
-/** Whoever is done has closed their windows: open ones go on asking the service, and take the computer's time. */
-export async function closeProfilesBut(kept: readonly BrowserContext[]): Promise<void> {
+/**
+ * Whoever is done has closed their windows: open ones go on asking the service, and take the computer's time. After a
+ * failure nobody uses them again, since a key may still be held down, or the page hang.
+ */
+export async function closeProfilesBut(kept: readonly BrowserContext[], failed = false): Promise<void> {
   const profiles = await openProfiles()
-  await Promise.all(profiles.filter((profile) => !kept.includes(profile)).map((profile) => profile.close()))
+  const done = profiles.filter((profile) => !kept.includes(profile))
+  await Promise.all(
+    done.map((profile) =>
+      // One that has crashed can't be emptied.
+      profile === lent?.profile && !failed
+        ? leaveWindow(profile).catch(() => profile.close())
+        : profile.close(),
+    ),
+  )
 }
 
 export async function openProfiles(): Promise<readonly BrowserContext[]> {
@@ -98,6 +208,7 @@ export async function openProfiles(): Promise<readonly BrowserContext[]> {
 export async function closeBrowser(): Promise<void> {
   await (await browser)?.close()
   browser = undefined
+  lent = undefined
 }
 
 /** Opens an address of the service as a person would, and listens for what goes wrong. */
@@ -105,8 +216,7 @@ export async function openPage(
   address: string,
   { locale = 'en', width = 1440, height = 900, desktop = false, newcomer = false, profile }: OpenOptions = {},
 ): Promise<OpenPage> {
-  const context = profile ?? (await newProfile())
-  const page = await context.newPage()
+  const page = await (profile ? profile.newPage() : emptyWindow())
   await page.setViewportSize({ width, height })
   const complaints: string[] = []
   const service = new URL(address).origin
