@@ -8,7 +8,7 @@ import type { EditorGuard } from './window/close-guards.ts'
 import type { ViewStack } from './window/view-stack.ts'
 
 /** News that the interface's page subscribes to, under the names of its bridge. */
-export type News = 'status' | 'app-command' | 'publication-finished' | 'account-preflight' | 'download-ended'
+export type News = 'status' | 'app-command' | 'publication-finished' | 'account-preflight'
 
 export interface MainWindow {
   window: BaseWindow

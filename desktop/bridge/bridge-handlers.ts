@@ -17,11 +17,7 @@ import type { YoutubeSignIn } from './youtube-sign-in.ts'
 
 type Requests = Omit<
   DesktopBridge,
-  | 'onBrowserStateChanged'
-  | 'onAppCommand'
-  | 'onPublicationFinished'
-  | 'onAccountPreflight'
-  | 'onDownloadEnded'
+  'onBrowserStateChanged' | 'onAppCommand' | 'onPublicationFinished' | 'onAccountPreflight'
 >
 
 /** Arguments come from the page and may be anything; answers are what the page was promised. */

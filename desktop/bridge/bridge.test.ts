@@ -50,7 +50,7 @@ afterAll(() => {
 })
 
 test('only the interface itself gets the bridge, and nobody can change it', async () => {
-  expect(await run('Object.isFrozen(vazuvedDesktop) && Object.keys(vazuvedDesktop).length')).toBe(51)
+  expect(await run('Object.isFrozen(vazuvedDesktop) && Object.keys(vazuvedDesktop).length')).toBe(50)
   expect(await run('"vazuvedDesktop" in document.querySelector("iframe").contentWindow')).toBe(false)
   const other = createAppView(settings()).webContents
   await other.loadURL(page.getURL())
@@ -113,8 +113,7 @@ test('a publication keeps the computer awake and the accounts in place', async (
 })
 
 test('the page hears only news that it was promised', async () => {
-  await run(`heard = []; for (const name of
-    ['onAppCommand', 'onPublicationFinished', 'onAccountPreflight', 'onDownloadEnded'])
+  await run(`heard = []; for (const name of ['onAppCommand', 'onPublicationFinished', 'onAccountPreflight'])
     vazuvedDesktop[name]((news) => heard.push(news)); vazuvedDesktop.onAppCommand(1)(); 0`)
   const news: [string, unknown][] = [
     ['app-command', 'format-disk'],
@@ -123,8 +122,6 @@ test('the page hears only news that it was promised', async () => {
     ['publication-finished', { publicationId: 'p', completed: 1 }],
     ['account-preflight', { workspaceId: 'main' }],
     ['account-preflight', { workspaceId: 'main', profiles: [], pendingProfileIds: [] }],
-    ['download-ended', { isSaved: true }],
-    ['download-ended', { url: 'blob:1', isSaved: 1 }],
   ]
   for (const [name, value] of news) page.send(`vazuved-desktop:${name}`, value)
   await vi.waitFor(async () =>
@@ -132,7 +129,6 @@ test('the page hears only news that it was promised', async () => {
       'history-back',
       { publicationId: 'p', completed: false },
       { workspaceId: 'main', profiles: [], pendingProfileIds: [] },
-      { url: 'blob:1', isSaved: false },
     ]),
   )
 })

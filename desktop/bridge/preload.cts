@@ -2,12 +2,7 @@ const { contextBridge, ipcRenderer } = require('electron') as typeof import('ele
 
 type Bridge = import('../../src/models/bridge/desktop-bridge.ts').DesktopBridge
 type AppCommand = import('../../src/models/bridge/desktop-bridge.ts').AppCommand
-type Subscription =
-  | 'onBrowserStateChanged'
-  | 'onAppCommand'
-  | 'onPublicationFinished'
-  | 'onAccountPreflight'
-  | 'onDownloadEnded'
+type Subscription = 'onBrowserStateChanged' | 'onAppCommand' | 'onPublicationFinished' | 'onAccountPreflight'
 type Listener = (...args: unknown[]) => void
 
 // This file can load no other, so it keeps lists of its own. The types make sure that nothing is missing.
@@ -142,10 +137,6 @@ if (location.origin === localOrigin() && window === window.top) {
       const isSnapshot =
         typeof workspaceId === 'string' && Array.isArray(profiles) && Array.isArray(pendingProfileIds)
       return isSnapshot ? [news] : undefined
-    }),
-    onDownloadEnded: subscription('vazuved-desktop:download-ended', (news) => {
-      const { url, isSaved } = fieldsOf(news)
-      return typeof url === 'string' ? [{ url, isSaved: isSaved === true }] : undefined
     }),
   })
 }

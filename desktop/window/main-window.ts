@@ -43,8 +43,8 @@ export async function openMainWindow(program: Program, commands: AppCommands): P
     },
   })
   appPage.session.on('will-download', (_event, item) => {
+    // The page has long said that its file is saved.
     item.once('done', (_done, state) => {
-      tell('download-ended', { url: item.getURL(), isSaved: state === 'completed' })
       if (state === 'interrupted')
         void program.showDialog(unsavedFileNotice(item.getFilename())).catch(() => {})
     })

@@ -183,30 +183,13 @@ test('an editor with unsaved changes keeps the window until its user lets go', a
   await inPage('vazuvedDesktop.setEditorState({ dirty: false, busy: false })')
 })
 
-test('an export is called one only where its file was saved; where there is no room, its person hears so', async () => {
-  const press = (label: string) =>
-    inPage(`(() => {
-      const named = (one) => one.ariaLabel === '${label}' || one.innerText.trim() === '${label}'
-      const button = [...document.querySelectorAll('button, [role="menuitem"]')].find(named)
-      button?.click()
-      return button !== undefined
-    })()`)
-  await inPage(`location.hash = '#discover'; ended = []
-    vazuvedDesktop.onDownloadEnded(({ isSaved }) => ended.push(isSaved)); 0`)
-  const saysExported = () => inPage(`document.body.innerText.includes('Data exported.')`)
-  const places = [null, '/nowhere/data.json', join(program.dataDir, 'data.json')]
-  for (const [index, place] of places.entries()) {
-    await program.atDesk(({ desk }, path) => {
-      desk.savePath = path
-    }, place)
-    await until(() => press('Import or export research'))
-    await until(() => press('Export data'))
-    await until(() => inPage(`ended.length === ${index + 1}`))
-    if (index < 2) expect(await saysExported()).toBe(false)
-  }
-  await until(saysExported)
-  expect(await inPage('ended')).toEqual([false, false, true])
-  expect(await program.atDesk(({ desk }) => desk.dialogs.at(-1)?.message)).toContain('dividaro-data.json')
+test('whoever saves a file where there is no room for it hears so', async () => {
+  await program.atDesk(({ desk }) => {
+    desk.savePath = '/nowhere/tea.png'
+  })
+  await inPage(`Object.assign(document.createElement('a'), {
+    href: URL.createObjectURL(new Blob(['tea'])), download: 'tea.png' }).click()`)
+  await until(() => program.atDesk(({ desk }) => desk.dialogs.at(-1)?.message.includes('tea.png')))
 })
 
 test('the release start-up test says how it went, and ends', async () => {

@@ -26,18 +26,15 @@ interface StoredOriginals {
   errors: { index: number; error: string }[]
 }
 
-type ExportedDraft = Pick<Draft, 'title' | 'slides' | 'theme' | 'brand' | 'image' | 'language' | 'caption'>
+type ExportedDraft = Pick<Draft, 'slides' | 'theme' | 'brand' | 'image' | 'language' | 'caption'>
 
 /** A draft as it was saved, with its slides as pictures and the text beside them. */
-export async function downloadSlides({ commands }: AppController, saved: ExportedDraft): Promise<void> {
-  const archive = await zipArchive({
+export async function slidesArchive(saved: ExportedDraft): Promise<Blob> {
+  return zipArchive({
     ...(await drawSlides(saved)),
     'caption.txt': saved.caption,
     'draft.json': JSON.stringify(saved, null, 2),
   })
-  downloadBlob(archive, `vazuved-research-${slugOf(saved.title)}.zip`, archive.type, () =>
-    commands.notify('{v0} PNGs (1080 × 1350) und Beschreibung exportiert.', { v0: saved.slides.length }),
-  )
 }
 
 async function originalsArchive(post: ReferencePost, { files, errors }: StoredOriginals): Promise<Blob> {
@@ -107,7 +104,7 @@ const SPELLED_OUT: Readonly<Record<string, string>> = {
 }
 
 /** For a file's name. */
-function slugOf(topic: string): string {
+export function slugOf(topic: string): string {
   return plainText(topic)
     .normalize('NFC')
     .toLowerCase()
@@ -215,10 +212,9 @@ export async function downloadOriginals(app: AppController, post: ReferencePost)
 
 export async function exportResearchData({ commands, workspace }: AppController): Promise<void> {
   const data = await apiRequest('export', undefined, { workspaceId: workspace.id })
-  downloadBlob(JSON.stringify(data, null, 2), 'dividaro-data.json', 'application/json', () =>
-    commands.notify(
-      'Daten exportiert. Ein Import bringt Konten und Beiträge zurück, aber keine Slideshows und Bilder.',
-    ),
+  downloadBlob(JSON.stringify(data, null, 2), 'dividaro-data.json', 'application/json')
+  commands.notify(
+    'Daten exportiert. Ein Import bringt Konten und Beiträge zurück, aber keine Slideshows und Bilder.',
   )
 }
 

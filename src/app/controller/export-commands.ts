@@ -1,3 +1,4 @@
+import { downloadBlob } from '../../clients/download.ts'
 import { MOST_PICTURE_BYTES } from '../../clients/picture-upload.ts'
 import { isSnapshot } from '../../clients/state-reader.ts'
 import { AppError } from '../../models/core/app-error.ts'
@@ -28,7 +29,9 @@ export function createExportCommands(app: AppController): ExportCommands {
         }
         // Saving brings in what another window or device has changed.
         const saved = isSnapshot(app.get().brandState) ? draftFields(app) : await commands.saveDraft()
-        await (await archives()).downloadSlides(app, saved)
+        const { slidesArchive, slugOf } = await archives()
+        downloadBlob(await slidesArchive(saved), `vazuved-research-${slugOf(saved.title)}.zip`)
+        commands.notify('{v0} PNGs (1080 × 1350) und Beschreibung exportiert.', { v0: saved.slides.length })
       } catch (error) {
         commands.fail(error)
       } finally {

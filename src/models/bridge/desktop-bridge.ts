@@ -126,6 +126,4 @@ export interface DesktopBridge {
   onAppCommand(callback: (command: AppCommand) => void): Unsubscribe
   onPublicationFinished(callback: (event: { publicationId: string; completed: boolean }) => void): Unsubscribe
   onAccountPreflight(callback: (snapshot: AccountPreflight) => void): Unsubscribe
-  /** Its person may also have closed the save dialog, or chosen a place without room. */
-  onDownloadEnded(callback: (file: { url: string; isSaved: boolean }) => void): Unsubscribe
 }
