@@ -54,12 +54,16 @@ test('posting again starts with what lacks its post alone', () => {
   const corrected = { channels, status: 'uncertain', takenChannels: ['instagram'] }
   expect(preselectedRepublishChannels(aPublication(corrected))).toEqual([])
   // It is planned there: the earlier one would go out beside it.
-  const earlier = aPublication({ channels, draftId: 'd', createdAt: '2026-12-01T09:00:00Z' })
+  const [draftId, imageHashes, createdAt] = ['d', ['a', 'b'], '2026-12-01T09:00:00Z']
+  const earlier = aPublication({ channels, draftId, imageHashes, createdAt })
   const planned = aPublication({
     ...{ id: 'p2', draftId: 'd', createdAt: '2026-12-01T10:00:00Z', status: 'scheduled' },
     channels: { instagram: { status: 'ready' } },
   })
   expect(preselectedRepublishChannels(earlier, [planned, earlier])).toEqual([])
+  // Sent again, it failed there once more.
+  const again = { ...earlier, id: 'p3', createdAt: '2026-12-01T10:00:00Z', status: 'blocked' }
+  expect(preselectedRepublishChannels(earlier, [again, earlier])).toEqual(['instagram'])
   const underReview = { status: 'pending-review' }
   expect(preselectedRepublishChannels(aPublication({ channels: { tiktok: underReview } }))).toEqual([])
 })

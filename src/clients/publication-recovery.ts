@@ -222,12 +222,15 @@ export function preselectedRepublishChannels(
   if (!publication) return []
   // A corrected version has gone where it is "posted".
   const isLacking = (channel: string) => !['inactive', 'posted'].includes(postState(publication, channel))
+  // A new attempt with the same slides that came to nothing, too, took nobody's place.
+  const rivals = (channel: string) =>
+    posts.filter((post) => !showSameSlides(post, publication) || postState(post, channel) === 'planned')
   return republishChannels(publication).filter(
     (channel) =>
       isLacking(channel) &&
       !statesOn(publication, channel, posts).some(isOut) &&
       // Its corrected version is planned there, or on its way.
-      !isOvertaken(publication, posts, [channel]),
+      !isOvertaken(publication, rivals(channel), [channel]),
   )
 }
 
