@@ -1088,32 +1088,44 @@ test.each([
   },
 )
 
-test('whoever goes on with a post after a crash sends no earlier Short after its corrected one', async () => {
-  const works: VideoWorkRecord[] = []
-  await room.close()
-  room = await openPublishingRoom({ video: { ...withoutVideo, history: () => works } })
-  const { id, fingerprint } = await prepare()
-  room.store.put('publication', {
-    ...room.store.get<StoredPublication>('publication', id)!,
+test.each([
+  { fate: 'is out', youtubeEnabled: false },
+  // Its owner said so.
+  {
+    fate: 'was deleted',
+    deletionReport: { reportedAt: '', source: 'user', channels: ['tiktok', 'youtube'] } as const,
     youtubeEnabled: true,
-  })
-  works.push({ publicationId: id, status: 'waiting-social' })
-  room.claim(room.publisher.history()[0]!)
-  room.publisher.abandonDesktop(id, { workspaceId: 'main', isUnclaimed: true })
-  const stopped = room.store.get<StoredPublication>('publication', id)!
-  const startedAt = new Date(Date.parse(stopped.createdAt) + 1).toISOString()
-  room.store.put('publication', {
-    ...stopped,
-    id: 'corrected',
-    status: 'youtube-only',
-    channels: {},
-    startedAt,
-  })
-  works.push({ publicationId: 'corrected', status: 'published', updatedAt: startedAt })
-  const wish = { workspaceId: 'main', fingerprint, confirm: CONFIRMATIONS.resume, channels: ['instagram'] }
-  room.claim(room.publisher.desktopResume(id, wish))
-  expect(room.store.get('publication', id)).toMatchObject({ youtubeEnabled: false })
-})
+  },
+])(
+  'whoever goes on with a post after a crash sends no earlier Short while its corrected one $fate',
+  async ({ deletionReport, youtubeEnabled }) => {
+    const works: VideoWorkRecord[] = []
+    await room.close()
+    room = await openPublishingRoom({ video: { ...withoutVideo, history: () => works } })
+    const { id, fingerprint } = await prepare()
+    room.store.put('publication', {
+      ...room.store.get<StoredPublication>('publication', id)!,
+      youtubeEnabled: true,
+    })
+    works.push({ publicationId: id, status: 'waiting-social' })
+    room.claim(room.publisher.history()[0]!)
+    room.publisher.abandonDesktop(id, { workspaceId: 'main', isUnclaimed: true })
+    const stopped = room.store.get<StoredPublication>('publication', id)!
+    const startedAt = new Date(Date.parse(stopped.createdAt) + 1).toISOString()
+    room.store.put('publication', {
+      ...stopped,
+      id: 'corrected',
+      status: 'youtube-only',
+      channels: {},
+      startedAt,
+      ...(deletionReport && { deletionReport }),
+    })
+    works.push({ publicationId: 'corrected', status: 'published', updatedAt: startedAt })
+    const wish = { workspaceId: 'main', fingerprint, confirm: CONFIRMATIONS.resume, channels: ['instagram'] }
+    room.claim(room.publisher.desktopResume(id, wish))
+    expect(room.store.get('publication', id)).toMatchObject({ youtubeEnabled })
+  },
+)
 
 test('of the Shorts that have yet to go out, those whose turn comes by itself are held back', async () => {
   const works: VideoWorkRecord[] = []

@@ -42,7 +42,8 @@ export function hasShortSince(
       post.draftId === draftId &&
       post.youtubeEnabled === true &&
       post.youtubeChannelId === youtubeChannelId &&
-      !post.youtubeDeletionReport,
+      !post.youtubeDeletionReport &&
+      !post.deletionReport?.channels.includes('youtube'),
   )
   if (youtubeEnabled !== true || others.length === 0) return false
   const works = history()
