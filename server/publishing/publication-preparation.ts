@@ -39,13 +39,14 @@ import { renderInstagramImage } from './instagram-image.ts'
 import { encode, MEDIA_OPTIMIZATION_VERSION, optimizeImageSet, sha256 } from './media-optimization.ts'
 import { resolveNativeMediaProvenance } from './native-provenance.ts'
 import type { CommitPrepared } from './preparation-queue.ts'
-import { findDelivery, hasVersion } from './prior-delivery.ts'
+import { findDelivery, hasVersion, sameSlides } from './prior-delivery.ts'
 import { type PublicPublication, publicView } from './public-view.ts'
 import { newReviewToken } from './publication-store.ts'
 import type { PublisherParts } from './publisher.ts'
 import { reelCaption } from './reel-caption.ts'
 import { plansInTheWay } from './replaced-accounts.ts'
 import { type ReviewedRequest, readReviewedRequest } from './reviewed-request.ts'
+import { hasShortSince } from './short-since.ts'
 import { readVideoRequest, type VideoRequest } from './video-request.ts'
 
 type MediaType = 'carousel' | 'reel'
@@ -225,6 +226,12 @@ export function createPreparation(parts: PublisherParts) {
     )
   }
 
+  /** Another version of its Short went out since: this one would be refused each time. */
+  function isShortCorrectedSince(publication: StoredPublication): boolean {
+    const versions = publications.all().filter((other) => !sameSlides(other, publication))
+    return hasShortSince(publication, versions, video.history)
+  }
+
   /** The record that this very review made before, if the person didn't report its posts deleted. */
   async function sameReview({
     fingerprint,
@@ -246,6 +253,7 @@ export function createPreparation(parts: PublisherParts) {
       if (isUnsent(publication) && isCorrectedSince(publication)) continue
       if (isUnsent(publication) && !(await hasItsPictures(publication))) continue
       const isShortAlone = Object.keys(publication.channels ?? {}).length === 0
+      if (isShortAlone && isShortCorrectedSince(publication)) continue
       // Of a Short that never arrived, or was deleted, a new one is wanted.
       if (!isShortAlone || !(await video.isGone(publication.id))) return publication
     }
