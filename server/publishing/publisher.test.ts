@@ -1149,6 +1149,25 @@ test.each([
   },
 )
 
+test('a corrected post keeps its Short when the earlier one is sent again before it', async () => {
+  const works: VideoWorkRecord[] = []
+  await room.close()
+  room = await openPublishingRoom({ video: { ...withoutVideo, history: () => works } })
+  const short = { youtubeEnabled: true, youtubeChannelId: 'UC1234567890' }
+  const earlier = await prepare({ ...short, channels: [], accountTargets: undefined })
+  await setTimeout(2)
+  room.store.put('draft', aDraft({ slides: slides.toReversed() }))
+  const corrected = await prepare({ ...short, images: [await aSlidePicture(2), await aSlidePicture(1)] })
+  await setTimeout(2)
+  const createdAt = new Date().toISOString()
+  const stored = room.store.get<StoredPublication>('publication', earlier.id)!
+  room.store.put('publication', { ...stored, id: 'again', republishOf: earlier.id, createdAt })
+  const youtubeStartApproval = { approvedAt: createdAt }
+  works.push({ publicationId: 'again', status: 'published', updatedAt: createdAt, youtubeStartApproval })
+  room.claim(corrected)
+  expect(room.store.get('publication', corrected.id)).toMatchObject({ youtubeEnabled: true })
+})
+
 test('of the Shorts that have yet to go out, those whose turn comes by itself are held back', async () => {
   const works: VideoWorkRecord[] = []
   await room.close()

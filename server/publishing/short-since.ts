@@ -3,6 +3,7 @@ import { textForm } from '../../src/models/core/text.ts'
 import { failedBeforeUpload, isBeforeUpload } from '../../src/models/publishing/publication-evidence.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import { channelIssue } from './channels/registry.ts'
+import { sameSlides } from './prior-delivery.ts'
 import type { VideoWorkRecord } from './video-services.ts'
 
 const neverLeft: readonly unknown[] = ['skipped', 'rendered']
@@ -36,6 +37,11 @@ export function hasShortSince(
   counts: (work: VideoWorkRecord) => boolean = isServed,
 ): boolean {
   const { id, draftId, youtubeEnabled, youtubeChannelId, createdAt, republishOf } = planned
+  // Sent again by name, an earlier version doesn't bring what this one corrects.
+  const isEarlier = (post: StoredPublication) =>
+    republishOf === undefined &&
+    posts.some((source) => source.id === post.republishOf && source.createdAt < createdAt) &&
+    !sameSlides(post, planned)
   const others = posts.filter(
     (post) =>
       post.id !== id &&
@@ -43,7 +49,8 @@ export function hasShortSince(
       post.youtubeEnabled === true &&
       post.youtubeChannelId === youtubeChannelId &&
       !post.youtubeDeletionReport &&
-      !post.deletionReport?.channels.includes('youtube'),
+      !post.deletionReport?.channels.includes('youtube') &&
+      !isEarlier(post),
   )
   if (youtubeEnabled !== true || others.length === 0) return false
   const works = history()
