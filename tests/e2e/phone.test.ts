@@ -344,6 +344,7 @@ test('an idea that a phone looks at still waits on the computer, and once when i
   await phone.getByRole('radio', { name: 'Quote' }).click()
   await send()
   await expect.poll(waiting).toEqual(['Six owl feathers: Zitat-Stack'])
+  await expect.poll(() => sent.count()).toBe(1)
 
   await sent.click()
   await idea.fill('Six owl feathers, and whose they are')
@@ -351,7 +352,8 @@ test('an idea that a phone looks at still waits on the computer, and once when i
   await expect.poll(waiting).toEqual([expect.stringMatching(/^Six owl feathers, and whose/)])
   await expect.poll(() => sent.count()).toBe(1)
   await sent.click()
-  await idea.fill('Tea for rainy days')
+  // The next one of a series is no correction.
+  await idea.fill('Six owl songs, and whose they are')
   await send()
   await expect.poll(async () => (await waiting()).length).toBe(2)
 })

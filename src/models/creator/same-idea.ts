@@ -10,9 +10,9 @@ export function isSameIdea(one: unknown, other: unknown): boolean {
   return whole(one) === whole(other) || isFrom(one, other) || isFrom(other, one)
 }
 
-/** Whether somebody corrected an idea or wrote on it: another one has few of its words. */
+/** Whether somebody wrote on an idea. One that lacks some of its words may be the next of a series, and not the same. */
 export function isGrownFrom(earlier: string, idea: string): boolean {
   const wordsOf = (text: string) => new Set(text.toLowerCase().match(/[\p{L}\p{N}]+/gu))
-  const [words, now] = [[...wordsOf(earlier)], wordsOf(idea)]
-  return words.filter((word) => now.has(word)).length * 2 >= words.length
+  const now = wordsOf(idea)
+  return [...wordsOf(earlier)].every((word) => now.has(word))
 }
