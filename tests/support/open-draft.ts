@@ -4,4 +4,6 @@ import type { Page } from 'playwright'
 export async function openDraft(page: Page, title: string | RegExp): Promise<void> {
   await page.goto(`${new URL(page.url()).origin}/#library`)
   await page.locator('[data-page=library]').getByRole('button', { name: title }).first().click()
+  // Until then, the list's own buttons would be pressed.
+  await page.locator('[data-page=studio]').waitFor()
 }
