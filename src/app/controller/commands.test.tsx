@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { openStreams } from '../../../tests/support/live-streams.ts'
 import { refreshAiSetup } from '../../clients/ai-setup.ts'
 import { keepIdea, releaseTypedIdeas } from '../../clients/kept-idea.ts'
 import { isPlanned, joinPlan } from '../../clients/lasting-plans.ts'
@@ -232,15 +233,7 @@ test('edits of a draft that is left while the service is away wait on the device
 
 test('a brand that was opened while the service was away shows as soon as it is back', async () => {
   for (const end of ends.splice(0)) end()
-  const streams: EventTarget[] = []
-  class Stream extends EventTarget {
-    constructor() {
-      super()
-      streams.push(this)
-    }
-    close() {}
-  }
-  vi.stubGlobal('EventSource', Stream)
+  const streams = openStreams()
   app.update({ brandState: null, ready: false })
   const refresh = vi.spyOn(app.commands, 'refresh').mockRejectedValueOnce(new TypeError('Failed to fetch'))
   ends.push(followBrandState(app), () => vi.unstubAllGlobals())

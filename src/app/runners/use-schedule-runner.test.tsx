@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { renderHook } from 'vitest-browser-react'
+import { openStreams } from '../../../tests/support/live-streams.ts'
 import { AUTOPILOT_CHECK_EVENT } from '../../clients/autopilot-client.ts'
 import type { AccountPreflight } from '../../models/bridge/account-types.ts'
 import { useScheduleRunner } from './schedule-runner.ts'
@@ -46,15 +47,7 @@ test('“Send now” begins at once, wherever it was pressed', async () => {
     publishPublication: async () => ({}),
     isPublicationActive: async () => false,
   })
-  const streams: EventTarget[] = []
-  class Stream extends EventTarget {
-    constructor() {
-      super()
-      streams.push(this)
-    }
-    close() {}
-  }
-  vi.stubGlobal('EventSource', Stream)
+  const streams = openStreams()
   const claim = vi.fn(async () => Response.json({ job: null, reason: 'none' }))
   vi.stubGlobal('fetch', claim)
   await renderHook(() =>

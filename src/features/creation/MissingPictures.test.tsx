@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { openStreams } from '../../../tests/support/live-streams.ts'
 import { openStoredSlides } from '../../models/slide/stored-slide.ts'
 import { MissingPictures } from './MissingPictures.tsx'
 
@@ -9,15 +10,7 @@ afterEach(() => {
 })
 
 test('whoever edits a slideshow hears of a picture whose creation was stopped, and what going on may cost', async () => {
-  const streams: EventTarget[] = []
-  class Stream extends EventTarget {
-    constructor() {
-      super()
-      streams.push(this)
-    }
-    close() {}
-  }
-  vi.stubGlobal('EventSource', Stream)
+  const streams = openStreams()
   let status = 'running'
   vi.stubGlobal('fetch', async () => Response.json({ job: { id: 'job-1', status, droppedPictures: true } }))
   const goOn = vi.fn()

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
+import { openStreams } from '../../../tests/support/live-streams.ts'
 import { YouTubeMusicPicker } from './YouTubeMusicPicker.tsx'
 
 afterEach(() => {
@@ -7,15 +8,7 @@ afterEach(() => {
 })
 
 test('music that could not be had while the computer was away is there once it is back', async () => {
-  const streams: EventTarget[] = []
-  class Stream extends EventTarget {
-    constructor() {
-      super()
-      streams.push(this)
-    }
-    close() {}
-  }
-  vi.stubGlobal('EventSource', Stream)
+  const streams = openStreams()
   let isAway = true
   const track = {
     id: 'm1',

@@ -1,17 +1,10 @@
 import { expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
+import { openStreams } from '../../../tests/support/live-streams.ts'
 import { ApiChannelNumbers } from './OtherResults.tsx'
 
 test('numbers that could not be loaded are no trouble any more once their post is reported deleted', async () => {
-  const streams: EventTarget[] = []
-  class Stream extends EventTarget {
-    constructor() {
-      super()
-      streams.push(this)
-    }
-    close() {}
-  }
-  vi.stubGlobal('EventSource', Stream)
+  const streams = openStreams()
   const post = { id: 'p1', channel: 'bluesky', status: 'published', deletionReport: null as object | null }
   vi.stubGlobal('fetch', async (path: string) => {
     if (path.includes('metrics')) return Response.json({ error: 'Nicht geladen.' }, { status: 502 })
