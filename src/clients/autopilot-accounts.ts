@@ -42,15 +42,17 @@ export function checkAccountInspection(
   return { ok: true }
 }
 
-/** The profile that was agreed to; an account that was connected anew since has another one. */
+/**
+ * The profile of the account that was agreed to. It has another one when it was connected anew, and its earlier login
+ * may belong to another account by now.
+ */
 export function idOfAgreed(
   own: readonly AccountProfile[],
   { profileId, expectedHandle }: { profileId?: string; expectedHandle?: string },
 ): string | undefined {
   const handle = accountHandle(expectedHandle)
-  const isSame = (profile: AccountProfile) =>
-    handle !== '' && accountHandle(profile.expectedHandle) === handle
-  return own.some(({ id }) => id === profileId) ? profileId : (own.find(isSame)?.id ?? profileId)
+  const same = own.filter((profile) => handle !== '' && accountHandle(profile.expectedHandle) === handle)
+  return same.some(({ id }) => id === profileId) ? profileId : (same[0]?.id ?? profileId)
 }
 
 interface ResolveAccounts {

@@ -90,9 +90,22 @@ test.each([
     left: ['second'],
     goesTo: 'tt-second',
   },
+  // "Use @first.shop" in the accounts gives a login to whoever has signed in there.
+  {
+    had: 'an account that was connected anew while its login went to another one',
+    handle: 'second.shop',
+    login: 'tt-first',
+    goesTo: 'tt-second',
+  },
+  {
+    had: 'an account whose login belongs to another one now',
+    handle: 'gone.shop',
+    login: 'tt-second',
+    goesTo: 'tt-second',
+  },
 ])(
   'what $had got is sent there again, or else to that of the brand',
-  async ({ handle, left = ['first', 'second'], goesTo }) => {
+  async ({ handle, login = 'tt-earlier', left = ['first', 'second'], goesTo }) => {
     const profiles = left.map((name) => ({
       id: `tt-${name}`,
       platform: 'tiktok',
@@ -116,7 +129,7 @@ test.each([
       asked(JSON.parse(String(init?.body)).accountTargets.tiktok.profileId)
       return Response.json({ error: 'Später.' }, { status: 400 })
     })
-    const accountTargets = { tiktok: { profileId: 'tt-earlier', expectedHandle: handle } }
+    const accountTargets = { tiktok: { profileId: login, expectedHandle: handle } }
     const sent = { ...job, accountTargets }
     await render(<RepublishAction job={sent} channels={['tiktok']} blocked={false} onResult={vi.fn()} />)
     // Another account than the post's own is named before anything goes there.

@@ -8,6 +8,7 @@ import { t } from '../../locales/translate.ts'
 import type { AccountProfile } from '../../models/bridge/account-types.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { AutopilotPause } from '../../models/planning/autopilot-state.ts'
+import { accountHandle } from '../../models/publishing/account-handle.ts'
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 
@@ -42,6 +43,17 @@ export function sameAccounts(
   return Object.fromEntries(entries)
 }
 
+/** The channels whose own account has left the brand. Its login may be there still, and belong to another one. */
+function channelsLeft(job: Pick<ListedPublication, 'accountTargets'>, profiles: readonly AccountProfile[]) {
+  const there = sameAccounts(job, profiles)
+  return Object.entries(job.accountTargets ?? {}).flatMap(([channel, target]) => {
+    const own = profiles.find(({ id }) => id === there[channel])
+    const handle = accountHandle(target?.expectedHandle)
+    const isSame = own && (handle === '' || accountHandle(own.expectedHandle) === handle)
+    return target && !isSame ? [channel] : []
+  })
+}
+
 /** A phone leaves the post's own account to its computer, and names another only where that one has left the brand. */
 async function isLeftToComputer(
   job: ListedPublication,
@@ -52,8 +64,8 @@ async function isLeftToComputer(
   const list = await desktopBridge()
     ?.listAccountProfiles?.({ workspaceId })
     .catch(() => null)
-  const there = list && sameAccounts(job, list.profiles)
-  return !there || social.every((channel) => there[channel] || !job.accountTargets?.[channel])
+  const left = list ? channelsLeft(job, list.profiles) : []
+  return !social.some((channel) => left.includes(channel))
 }
 
 /** Where a new attempt goes: to the post's own accounts, or those that its brand has in their place. */
@@ -88,13 +100,14 @@ export async function exchangedAccounts(
   const list = await desktopBridge()
     ?.listAccountProfiles?.({ workspaceId })
     .catch(() => null)
-  const there = list && sameAccounts(job, list.profiles)
-  const gone = channels.filter((channel) => there && job.accountTargets?.[channel] && !there[channel])
-  const names = gone.map(async (channel) => {
-    const targets = await accountsNow(job, [channel], workspaceId, { isAhead: true }).catch(() => null)
-    const handle = targets?.[channel]?.expectedHandle
-    return handle ? [`${platformName(channel)} @${handle}`] : []
-  })
+  const left = list ? channelsLeft(job, list.profiles) : []
+  const names = channels
+    .filter((channel) => left.includes(channel))
+    .map(async (channel) => {
+      const targets = await accountsNow(job, [channel], workspaceId, { isAhead: true }).catch(() => null)
+      const handle = targets?.[channel]?.expectedHandle
+      return handle ? [`${platformName(channel)} @${handle}`] : []
+    })
   return (await Promise.all(names)).flat()
 }
 
