@@ -113,8 +113,12 @@ export function movedTasks(
       continue
     }
     if (canAnswer(findProvider(current)) && !isPlanBack) continue
+    // Whoever chose a key has chosen who pays. Only the plan, which bills no call, takes over from it by itself.
+    const isChosenKey = !wasPlans && current !== PLAN
     // In the order in which they are shown.
-    const next = Object.values(PROVIDER_CATALOG).find(canAnswer)
+    const next = Object.values(PROVIDER_CATALOG).find(
+      (provider) => canAnswer(provider) && (provider.id === PLAN || !isChosenKey),
+    )
     if (isPlanBack && own?.isPlans) delete keyTasks[kind]
     // After a sign-out, tasks may wait for a provider that never had a key.
     const hadKey = !wasPlans || connectedBefore.includes(current)
@@ -127,7 +131,7 @@ export function movedTasks(
     // Whoever begins with a key never had the plan that everybody's tasks wait for.
     const hadPlan = wasPlans && wereThere.includes(PLAN)
     const from = hadPlan ? PLAN : current
-    if (!providers.has(current) && wereThere.includes(from)) movedFrom ||= from
+    if (!providers.has(current) && (isChosenKey || wereThere.includes(from))) movedFrom ||= from
   }
   if (Object.keys(changes).length === 0) {
     // Nobody can take over yet. Whoever does later gives back what the key did.

@@ -236,7 +236,7 @@ test('what a key did that stayed on the old computer can be taken over by the pl
   expect(substituteFor(onNewComputer)?.provider.id).toBe('chatgpt')
 })
 
-test('each brand’s tasks return to its own key, where keys come one after another as on a new computer', async () => {
+test('the key that was chosen for a brand is replaced by no other client’s, whichever goes or comes first', async () => {
   await chatgpt({ action: 'logout' })
   for (const provider of ['openai', 'anthropic']) await saveKey(provider)
   const { body } = await service.request('/api/workspaces', { body: { name: 'Orchard' } })
@@ -251,11 +251,16 @@ test('each brand’s tasks return to its own key, where keys come one after anot
   await choose(own)
   await choose(['openai', 'gpt-6-luna'], 'main')
   for (const first of ['openai', 'anthropic']) {
-    for (const provider of ['anthropic', 'openai']) await removeKey(provider)
-    await saveKey(first)
-    expect([(await texts('main'))[0], (await texts())[0]]).toEqual([first, first])
-    await saveKey(first === 'openai' ? 'anthropic' : 'openai')
-    expect([(await texts('main'))[0], await texts()]).toEqual(['openai', own])
+    const other = first === 'openai' ? 'anthropic' : 'openai'
+    for (const change of [
+      () => removeKey(first),
+      () => removeKey(other),
+      () => saveKey(first),
+      () => saveKey(other),
+    ]) {
+      await change()
+      expect([(await texts('main'))[0], await texts()]).toEqual(['openai', own])
+    }
   }
 
   // Whoever chooses meanwhile has decided.
@@ -281,7 +286,7 @@ test('a brand whose key is gone still hears of it when ChatGPT takes its own tas
   await removeKey('anthropic')
   await signIn()
   const { preferences, movedFrom } = (await service.request('/api/ai/providers', { workspace })).body
-  expect([preferences.textProvider, preferences.imageProvider]).toEqual(['openai', 'chatgpt'])
+  expect([preferences.textProvider, preferences.imageProvider]).toEqual(['chatgpt', 'chatgpt'])
   expect(movedFrom).toBe('anthropic')
 })
 

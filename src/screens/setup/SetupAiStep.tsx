@@ -4,7 +4,8 @@ import { RECOMMENDED_TEXT_PROVIDER, refreshAiSetup, useAiSetup } from '../../cli
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { isKeyRefused } from '../../features/ai/ai-obstacle.ts'
 import { KeychainWarning, KeyForm } from '../../features/ai/KeyForm.tsx'
-import { providersOf } from '../../features/ai/provider-keys.ts'
+import { providersOf, substituteFor } from '../../features/ai/provider-keys.ts'
+import { Substitute } from '../../features/ai/Substitute.tsx'
 import { ChatGPTConnectionCard } from '../../features/brand/ChatGPTConnectionCard.tsx'
 import { Fold } from '../../kit/Fold.tsx'
 import { Icon } from '../../kit/Icon.tsx'
@@ -13,7 +14,8 @@ import { Select } from '../../kit/Select.tsx'
 /** Signing in with ChatGPT, or a key of one's own. */
 export function SetupAiStep(): JSX.Element {
   const { t } = useLocale()
-  const { catalog, credentials, keys } = useAiSetup()
+  const setup = useAiSetup()
+  const { catalog, credentials, keys } = setup
   const [chosen, setChosen] = useState(RECOMMENDED_TEXT_PROVIDER)
   const providers = providersOf(catalog).filter(
     ({ auth, capabilities }) => auth === 'api-key' && capabilities?.text,
@@ -25,6 +27,7 @@ export function SetupAiStep(): JSX.Element {
   return (
     <>
       <ChatGPTConnectionCard />
+      <Substitute />
       <Fold className="setup-own-key" title={t('Eigenen API-Key verwenden (optional)')}>
         {(keys === 'error' || keys === 'timeout') && (
           <KeychainWarning onRetry={() => void refreshAiSetup()} />
@@ -53,7 +56,7 @@ export function SetupAiStep(): JSX.Element {
                 {t('Meist ein paar Cent pro Slideshow, direkt bei deinem Anbieter.')}
               </p>
             </KeyForm>
-            {hasKey && !isKeyRefused({ credentials }, chosen) && (
+            {hasKey && !isKeyRefused({ credentials }, chosen) && !substituteFor(setup) && (
               <p className="setup-key-works" role="status">
                 <Icon icon={CircleCheck} />
                 <span>

@@ -12,14 +12,13 @@ import { isKeyRefused, isKeySpent } from '../../../features/ai/ai-obstacle.ts'
 import { KeychainWarning, KeyForm } from '../../../features/ai/KeyForm.tsx'
 import {
   type AiProvider,
-  handTasksOver,
   type KeyProblem,
   keyProblem,
   providersOf,
   removeProviderKey,
-  substituteFor,
   testProviderKey,
 } from '../../../features/ai/provider-keys.ts'
+import { Substitute } from '../../../features/ai/Substitute.tsx'
 import { ChatGPTConnectionCard } from '../../../features/brand/ChatGPTConnectionCard.tsx'
 import { Button } from '../../../kit/Button.tsx'
 import { ErrorBanner } from '../../../kit/ErrorBanner.tsx'
@@ -29,7 +28,6 @@ import { InfoTip } from '../../../kit/InfoTip.tsx'
 import { InPlaceQuestion } from '../../../kit/InPlaceQuestion.tsx'
 import { Spinner } from '../../../kit/Spinner.tsx'
 import { StatusChip } from '../../../kit/status/StatusChip.tsx'
-import { messageOf } from '../../../models/core/app-error.ts'
 import { makeStatus } from '../../../models/status/status.ts'
 import { AiSpeedSettings } from './AiSpeedSettings.tsx'
 import { AiTaskRouting } from './AiTaskRouting.tsx'
@@ -123,39 +121,6 @@ export function AiProviderSettings(): JSX.Element {
         </>
       )}
     </section>
-  )
-}
-
-/** While the provider of the tasks is lost, one that still works can take them over. */
-function Substitute(): JSX.Element | null {
-  const { t } = useLocale()
-  const substitute = substituteFor(useAiSetup())
-  const [busy, setBusy] = useState(false)
-  const [error, setError] = useState('')
-  if (!substitute) return null
-  const { name, auth } = substitute.provider
-  const takeOver = async () => {
-    setBusy(true)
-    setError('')
-    try {
-      await handTasksOver(substitute.routing)
-    } catch (reason) {
-      setError(messageOf(reason))
-    }
-    setBusy(false)
-  }
-  return (
-    <ErrorBanner
-      tone="warning"
-      title={t('{provider} ist verbunden und kann deine Aufgaben übernehmen.', { provider: name })}
-      action={
-        <Button size="compact" busy={busy} onClick={() => void takeOver()}>
-          {t('{provider} übernehmen lassen', { provider: name })}
-        </Button>
-      }
-    >
-      {error ? t(error) : auth === 'api-key' && t('Dein Key rechnet pro Nutzung ab.')}
-    </ErrorBanner>
   )
 }
 
