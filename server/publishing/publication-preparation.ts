@@ -34,7 +34,7 @@ import { belongsToWorkspace, normalizeWorkspaceId } from '../../src/models/works
 import { makeFolder } from '../core/library-place.ts'
 import { normalizeAccountTargets } from './account-binding.ts'
 import { publicationTargets } from './channels/registry.ts'
-import { unsentChannels } from './desktop-claim.ts'
+import { isRetryable, unsentChannels } from './desktop-claim.ts'
 import { renderInstagramImage } from './instagram-image.ts'
 import { encode, MEDIA_OPTIMIZATION_VERSION, optimizeImageSet, sha256 } from './media-optimization.ts'
 import { resolveNativeMediaProvenance } from './native-provenance.ts'
@@ -270,31 +270,24 @@ export function createPreparation(parts: PublisherParts) {
     }
   }
 
-  function retry(same: StoredPublication, prepared: Prepared, commit: CommitPrepared): StoredPublication {
-    const states = Object.values(same.channels ?? {})
-    const isUnsent =
-      same.status === 'blocked' &&
-      same.retryablePreUpload === true &&
-      states.length > 0 &&
-      states.every(({ status }) => status === 'ready' || status === 'blocked')
-    if (!isUnsent || queue.busy || queue.blocker(attemptOf(prepared))) {
-      throw new AppError(
-        'Diese blockierte Veröffentlichung ist nicht sicher wiederholbar. Bitte eine neue Vorschau erstellen oder den Plattformstatus prüfen.',
-      )
-    }
-    return commit({
+  /** What had stopped before anything was sent begins anew, on all its channels. */
+  function begunAnew(same: StoredPublication, state: ReviewedState): StoredPublication {
+    return {
       ...same,
       status: 'ready',
       reviewToken: newReviewToken(),
-      ...prepared.state,
+      ...state,
+      automationRunId: undefined,
       channels: readyChannels(Object.keys(same.channels) as SlideshowChannelId[]),
       error: null,
       retryablePreUpload: false,
+      resumeImmutable: false,
+      resumeChannels: null,
       startedAt: null,
       completedAt: null,
       cancelledAt: null,
       trashedAt: null,
-    })
+    }
   }
 
   /** What the pictures and texts don't show may have changed in the draft. Else it could never be claimed any more. */
@@ -349,14 +342,10 @@ export function createPreparation(parts: PublisherParts) {
     }
     assertUnsent()
     const automationRunId = textForm(input.automationRunId).slice(0, 200)
-    if (same) {
-      return publicView(
-        input.retryBlocked === true
-          ? retry(same, prepared, commit)
-          : reviewedAgain(same, state, { commit, automationRunId }),
-      )
-    }
+    const mayBegin = input.retryBlocked === true && same && isRetryable(same.status, same.channels)
+    if (same && !mayBegin) return publicView(reviewedAgain(same, state, { commit, automationRunId }))
     queue.assertAvailable(attempt)
+    if (same) return publicView(commit(begunAnew(same, state)))
     const written = await writePublication(id, prepared)
     // Another window may have sent them meanwhile.
     assertUnsent()

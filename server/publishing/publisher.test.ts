@@ -137,6 +137,16 @@ test('whoever goes back to the slides of a Short that they stopped can send it a
   expect(startWaiting).toHaveBeenCalledOnce()
 })
 
+test('a post that stopped again on the only channel it went on with can be sent anew to all of them', async () => {
+  const stopped = await prepare()
+  room.claim(stopped)
+  const { fingerprint } = room.publisher.abandonDesktop(stopped.id, { workspaceId: 'main' })
+  const wish = { workspaceId: 'main', fingerprint, confirm: CONFIRMATIONS.resume, channels: ['tiktok'] }
+  room.claim(room.publisher.desktopResume(stopped.id, wish))
+  room.publisher.abandonDesktop(stopped.id, { workspaceId: 'main' })
+  expect(room.claim(await prepare({ retryBlocked: true })).channels).toEqual(['instagram', 'tiktok'])
+})
+
 test.each([
   { change: { musicMood: 'warm', source: { views: 1000 }, trashedAt: null }, isSent: true },
   { change: { slides: slides.map((slide) => ({ ...slide, sourceIndex: 0 })) }, isSent: true },

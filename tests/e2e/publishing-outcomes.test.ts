@@ -160,6 +160,29 @@ test('whoever corrects a post that was refused is led to the new version, not to
   await button('Close').first().click()
 })
 
+test('a post that had stopped everywhere goes out when it is prepared anew, also unchanged', async () => {
+  const title = 'Salt makes tomatoes sweeter'
+  const slides = [{ title }, { title: 'Wait five minutes' }]
+  const { body: draft } = await service.request('/api/drafts', { body: { title, brand: 'Loma', slides } })
+  const states = async () => {
+    const { body } = await service.request('/api/publications')
+    const own = (body.publications as ListedPublication[]).filter(({ draftId }) => draftId === draft.id)
+    return own.map(({ status }) => status)
+  }
+  for (const outcome of ['refused', 'published'] as const) {
+    Object.assign(outcomes, { tiktok: outcome, instagram: outcome })
+    await openDraft(page, title)
+    await button(/^Publish(?!ed)/)
+      .last()
+      .click()
+    if (outcome === 'published') await button('Prepare a new post with the current draft').click()
+    await compose('A pinch of salt, five minutes of patience, and a plain tomato tastes of summer.')
+    await button('Send now').click()
+    await isHome()
+    await expect.poll(states).toEqual([outcome === 'refused' ? 'blocked' : 'published'])
+  }
+})
+
 test.each([
   { when: 'while its owner wrote the next one', title: 'Why rye bread lasts', isOpen: true },
   { when: 'after its owner had left it for a new one', title: 'Why old cheese tastes', isOpen: false },

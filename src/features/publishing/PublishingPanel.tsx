@@ -380,7 +380,6 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     operations,
     question,
     isAside,
-    retryReady,
     show: setShown,
     onPrepared: () => {
       panel.onPrepared()

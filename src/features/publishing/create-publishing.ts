@@ -57,7 +57,6 @@ interface PublishingOptions {
   question: Question
   /** Whether the user has left this attempt behind. */
   isAside: (publication: ListedPublication) => boolean
-  retryReady: boolean
   show: (publication: ListedPublication) => void
   onPrepared: () => void
 }
@@ -111,7 +110,7 @@ const publicationPath = ({ id }: ListedPublication, action: string) =>
 
 /** The road from the panel to the platforms. Each step is taken only while the panel is still there. */
 export function createPublishing(options: PublishingOptions): Publishing {
-  const { panel, compose, workspaceId, operations, question, isAside, retryReady, show, onPrepared } = options
+  const { panel, compose, workspaceId, operations, question, isAside, show, onPrepared } = options
   const { native, nativePublishing, onPhone } = panelAbilities()
   const { channels, captions, copy, video } = compose
 
@@ -254,7 +253,6 @@ export function createPublishing(options: PublishingOptions): Publishing {
       rightsConfirmed: compose.rightsGiven,
       contentReviewed: compose.contentGiven,
       accountsConfirmed: compose.accountsConfirmed,
-      retryBlocked: retryReady,
       slotAt,
       desktop: native
         ? {

@@ -116,8 +116,6 @@ export interface PrepareChoice {
   accountsConfirmed: boolean
   /** It is to be planned for this time. */
   slotAt?: string
-  /** An attempt that stopped before sending is taken up again. */
-  retryBlocked: boolean
   /** Missing without the desktop program. */
   desktop?: {
     instagramMediaType: InstagramMediaType
@@ -145,7 +143,8 @@ export async function prepareRequest(
 ): Promise<JsonRecord> {
   const { channels, captions, desktop } = choice
   return {
-    retryBlocked: choice.retryBlocked,
+    // An attempt that had stopped before anything was sent is taken up again.
+    retryBlocked: true,
     draftId: draft.id,
     reviewedCopySourceHash: await reviewedCopyHash(draft),
     drawnHash: drawnContentHash(draft),

@@ -15,7 +15,6 @@ export default {
   'Der Musik-Ausschnitt konnte nicht exakt aus dem geprüften Katalog übernommen werden.': "Couldn't take the exact music clip from the verified catalog.",
   'Diese Slides wurden auf einem ausgewählten Kanal bereits gesendet oder gemeldet, und der Versuch ist nicht mehr gespeichert. Ändere eine Slide, um sie noch einmal zu posten.': 'These slides were already sent or reported on a selected channel, and that attempt is no longer saved. Change a slide to post them again.',
   'Diese Slides wurden auf einem ausgewählten Kanal bereits gesendet oder gemeldet. Öffne den gespeicherten Versuch; kein doppelter Versand.': "These slides were already sent or reported on a selected channel. Open the saved attempt—don't send twice.",
-  'Diese blockierte Veröffentlichung ist nicht sicher wiederholbar. Bitte eine neue Vorschau erstellen oder den Plattformstatus prüfen.': "This blocked post can't be repeated safely. Create a new preview or check the platform status.",
   'Die Veröffentlichung gehört zu einer anderen Marke.': 'This post belongs to another brand.',
   'Diese requestId wurde bereits für eine andere Quelle, Auswahl oder Marke verwendet.': 'This request was already used for another source, selection or brand.',
   'Die Musik ist im Video-Projekt festgelegt. Bitte dort ändern.': 'The music is set in the video project. Change it there.',
