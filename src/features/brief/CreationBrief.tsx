@@ -211,7 +211,8 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
     const language = normalizeContentLanguage(brand.language)
     const idea = { topic, slideCount: form.slideCount, language, ...look }
     if (!(await waiting.send(idea))) return
-    setTopic('')
+    // What was typed meanwhile hasn't been sent.
+    setTopic((typed) => (typed === topic ? '' : typed))
     setTouched(false)
     showToast({ id: 'waiting-idea', tone: 'ok', message: 'Deine Idee wartet jetzt auf deinem Mac.' })
   }
