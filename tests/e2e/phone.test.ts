@@ -361,6 +361,16 @@ test('an idea that a phone looks at still waits on the computer, and once when i
   expect(await waiting()).toEqual([expect.stringMatching(/part 2/), 'Six owl feathers: Zitat-Stack'])
   await phone.getByText('Your idea is waiting on your computer now.').waitFor()
   expect(await idea.inputValue()).toBe('Owls in the snow')
+
+  // Whoever looks through what was sent isn't given it again as something left.
+  await idea.fill('')
+  for (const one of await sent.all()) await one.click()
+  await expect.poll(() => idea.inputValue()).toBe('Six owl feathers')
+  await idea.fill('')
+  await phone.getByRole('button', { name: 'Back', exact: true }).click()
+  await phone.getByRole('button', { name: 'New slideshow' }).click()
+  await idea.waitFor()
+  expect(await idea.inputValue()).toBe('')
 })
 
 test('a version of a captured post is made on the phone, and what follows its long storyboard opens at the top', async () => {

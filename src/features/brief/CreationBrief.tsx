@@ -193,7 +193,8 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
   }
 
   const takeWaiting = async (waits: WaitingIdea) => {
-    replaceTopic(waits.topic)
+    // On a phone it stays in the list, to be taken again.
+    replaceTopic(waits.topic, onPhone ? waits.topic : undefined)
     following.stopFollowing()
     if (waits.format) props.setFormat(waits.format)
     props.setCreatorOptions(waits.creatorOptions)
