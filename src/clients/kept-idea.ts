@@ -6,7 +6,8 @@ import { openWindows, THIS_WINDOW } from './open-windows.ts'
 import { activeWorkspaceId, scopedStorage } from './workspace-scope.ts'
 
 const KEY = 'radarez:kept-idea:v1'
-const MOST = 5
+/** As many as wait from a phone: whoever looks through those leaves each of them here. */
+const MOST = 50
 
 /** An idea with what was chosen for it. */
 export interface KeptIdea extends JsonRecord {

@@ -346,16 +346,31 @@ test('an idea that a phone looks at still waits on the computer, and once when i
   await expect.poll(waiting).toEqual(['Six owl feathers: Zitat-Stack'])
   await expect.poll(() => sent.count()).toBe(1)
 
+  // The next one of a series begins with the same words. What follows while it is on its way isn't sent yet.
   await sent.click()
-  await idea.fill('Six owl feathers, and whose they are')
+  await idea.fill('Six owl feathers, part 2')
+  const arrives = Promise.withResolvers<void>()
+  await phone.route('**/api/waiting-ideas', async (route) => {
+    await arrives.promise
+    await route.continue()
+  })
   await send()
-  await expect.poll(waiting).toEqual([expect.stringMatching(/^Six owl feathers, and whose/)])
-  await expect.poll(() => sent.count()).toBe(1)
-  await sent.click()
-  // The next one of a series is no correction.
-  await idea.fill('Six owl songs, and whose they are')
-  await send()
-  await expect.poll(async () => (await waiting()).length).toBe(2)
+  await idea.fill('Owls in the snow')
+  arrives.resolve()
+  await expect.poll(() => sent.count()).toBe(2)
+  expect(await waiting()).toEqual([expect.stringMatching(/part 2/), 'Six owl feathers: Zitat-Stack'])
+  await phone.getByText('Your idea is waiting on your computer now.').waitFor()
+  expect(await idea.inputValue()).toBe('Owls in the snow')
+
+  // Whoever looks through what was sent isn't given it again as something left.
+  await idea.fill('')
+  for (const one of await sent.all()) await one.click()
+  await expect.poll(() => idea.inputValue()).toBe('Six owl feathers')
+  await idea.fill('')
+  await phone.getByRole('button', { name: 'Back', exact: true }).click()
+  await phone.getByRole('button', { name: 'New slideshow' }).click()
+  await idea.waitFor()
+  expect(await idea.inputValue()).toBe('')
 })
 
 test('a version of a captured post is made on the phone, and what follows its long storyboard opens at the top', async () => {

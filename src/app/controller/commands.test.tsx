@@ -1145,6 +1145,18 @@ test('whoever comes back to a brand while its texts are written waits for them, 
   expect(bodiesOf('studio/generate')).toHaveLength(1)
 })
 
+test('of many ideas that were looked through and left, each begins a new slideshow', async () => {
+  const ideas = Array.from({ length: 12 }, (_, index) => `Marathon, week ${index + 1}`)
+  for (const topic of ideas) keepIdea({ topic })
+  const begun: string[] = []
+  for (const _ of ideas) {
+    await app.commands.createPost()
+    begun.unshift(app.get().draft.topic)
+    app.commands.resetEditor()
+  }
+  expect(begun).toEqual(ideas)
+})
+
 test('another idea that is typed while the texts are written waits for the next slideshow', async () => {
   const texts = Promise.withResolvers<unknown>()
   service['studio/generate'] = () => texts.promise

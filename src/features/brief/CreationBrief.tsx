@@ -193,7 +193,8 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
   }
 
   const takeWaiting = async (waits: WaitingIdea) => {
-    replaceTopic(waits.topic)
+    // On a phone it stays in the list, to be taken again.
+    replaceTopic(waits.topic, onPhone ? waits.topic : undefined)
     following.stopFollowing()
     if (waits.format) props.setFormat(waits.format)
     props.setCreatorOptions(waits.creatorOptions)
@@ -211,7 +212,8 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
     const language = normalizeContentLanguage(brand.language)
     const idea = { topic, slideCount: form.slideCount, language, ...look }
     if (!(await waiting.send(idea))) return
-    setTopic('')
+    // What was typed meanwhile hasn't been sent.
+    setTopic((typed) => (typed === topic ? '' : typed))
     setTouched(false)
     showToast({ id: 'waiting-idea', tone: 'ok', message: 'Deine Idee wartet jetzt auf deinem Mac.' })
   }

@@ -7,15 +7,12 @@ import { showToast } from '../../../kit/toast-stack.ts'
 import { messageOf } from '../../../models/core/app-error.ts'
 import { clipAtSentence } from '../../../models/core/clip-at-sentence.ts'
 import { randomUuid } from '../../../models/core/random-uuid.ts'
-import { isGrownFrom, isSameIdea } from '../../../models/creator/same-idea.ts'
+import { isSameIdea } from '../../../models/creator/same-idea.ts'
 import type { WaitingIdea } from '../../../models/creator/waiting-idea.ts'
 
 interface IdeasAnswer {
   ideas: WaitingIdea[]
 }
-
-/** The one that was opened last on this phone: what is sent from there next may be the same, corrected. */
-let openedId = ''
 
 /** The brand's ideas that were written down on a phone and wait for the computer. */
 export function useWaitingIdeas(isNeeded: boolean) {
@@ -52,19 +49,17 @@ export function useWaitingIdeas(isNeeded: boolean) {
       if (sent.current.key !== key) sent.current = { key, id: randomUuid() }
       setIsSending(true)
       const { id } = sent.current
-      const isEarlier = (it: WaitingIdea) =>
-        isSameIdea(it.topic, idea.topic) || (it.id === openedId && isGrownFrom(it.topic, idea.topic))
-      const earlier = ideas.filter((it) => it.id !== id && isEarlier(it))
+      // Other words may correct one that waits, or be the next of a series: only their writer knows, and removes it.
+      const earlier = ideas.find((it) => it.id !== id && isSameIdea(it.topic, idea.topic))
       const isDone = await ask({ idea: { ...idea, id } })
-      if (isDone) for (const it of earlier) await ask({ taken: it.id })
+      if (isDone && earlier) await ask({ taken: earlier.id })
       setIsSending(false)
       if (isDone) sent.current = { key: '', id: '' }
       return isDone
     },
     /** A phone can't make it: until it is sent from there again, others still wait for it. */
     async take({ id }: WaitingIdea): Promise<void> {
-      if (runsOnPhone()) openedId = id
-      else await ask({ taken: id })
+      if (!runsOnPhone()) await ask({ taken: id })
     },
     /** Nobody else may have its words. */
     async remove(idea: WaitingIdea): Promise<void> {
