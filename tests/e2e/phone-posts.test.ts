@@ -80,6 +80,25 @@ test('whoever unschedules a post without a connection and goes on hears that it 
   expect(await notice.count()).toBe(0)
 })
 
+test('a phone that has lost its connection claims of no old plan that nothing was planned since', async () => {
+  const { jobs } = (await service.request('/api/schedule')).body
+  for (const { id } of jobs) await service.request(`/api/schedule/jobs/${id}/cancel`, { body: {} })
+  const { page: phone } = await openPhone()
+  const go = (name: string) => phone.getByRole('navigation').getByRole('button', { name }).click()
+  const claims = phone.getByText(/^Nothing (scheduled yet|is planned this week)/)
+  await go('Plan')
+  await expect.poll(() => claims.count()).toBe(2)
+  await go('Home')
+  await claims.first().waitFor({ state: 'detached' })
+  const { post } = await makePost(service, 'How to tell good oil')
+  const { id } = await planPost(service, post)
+  await phone.context().setOffline(true)
+  await go('Plan')
+  await phone.getByRole('alert').getByText('Can’t reach Radarez on your computer').waitFor()
+  expect(await claims.count()).toBe(0)
+  await service.request(`/api/schedule/jobs/${id}/cancel`, { body: {} })
+})
+
 test('a post that computer and phone continue at once goes out once, and neither says that it failed', async () => {
   const outcomes = { tiktok: 'refused', instagram: 'published' } as const
   const { draftId } = await makePost(service, 'How to tell good cheese', {

@@ -153,7 +153,9 @@ export default function PlanView({
     if (post && !carried) carry({ kind: 'publication', id: post.id }, detail === 0)
   }
 
-  let status = t('Noch nichts geplant.')
+  /** What the last reading didn't find may have been planned since, where there is no newer one. */
+  const isKnown = schedule !== null && !plan.problem
+  let status = ''
   if (next) {
     // One that was missed goes out from its owner's word on.
     const at = next.confirmedAt ?? next.slotAt
@@ -163,10 +165,13 @@ export default function PlanView({
     status = goesOut
       ? t('Nächster Beitrag: {when} · {title}', { when, title })
       : `${t('Braucht dich')}: ${when} · ${title}`
-  } else if (ready.length > 0) {
-    status = isPhone
-      ? t('Noch nichts geplant. Tippe auf einen fertigen Beitrag, dann auf einen Termin.')
-      : t('Noch nichts geplant. Zieh einen fertigen Beitrag auf einen Termin.')
+  } else if (isKnown) {
+    status = t('Noch nichts geplant.')
+    if (ready.length > 0) {
+      status = isPhone
+        ? t('Noch nichts geplant. Tippe auf einen fertigen Beitrag, dann auf einen Termin.')
+        : t('Noch nichts geplant. Zieh einen fertigen Beitrag auf einen Termin.')
+    }
   }
   return (
     <>
@@ -241,7 +246,7 @@ export default function PlanView({
           autopilotScheduled={plan.autopilotScheduled}
           posts={posts}
           titleOf={titleOf}
-          isLoaded={schedule !== null}
+          isLoaded={isKnown}
           isBusy={plan.busy !== ''}
           running={plan.busy}
           carried={carried}
