@@ -62,7 +62,11 @@ export interface UploadedVoiceOver {
 }
 
 export async function uploadVoiceOver(file: File): Promise<UploadedVoiceOver> {
-  const recording = { name: file.name, data: await base64Of(file) }
+  // A folder can be dropped, too, and the disk that the recording lies on may be gone.
+  const data = await base64Of(file).catch((cause) => {
+    throw new AppError('Die Audiodatei konnte nicht gelesen werden.', { cause })
+  })
+  const recording = { name: file.name, data }
   return askOnce('video-studio/voiceover', recording, { fetchImpl: lastingFetch })
 }
 
