@@ -79,7 +79,8 @@ export function accountKey(publication: StoredPublication, channel: AutomationCh
   return `${channel}:${publication.accountTargets?.[channel]?.profileId || 'legacy'}`
 }
 
-const accountOf = (
+/** As its page names it. */
+export const accountOf = (
   { accountTargets, youtubeChannelId }: StoredPublication,
   channel: AutomationChannel,
 ): string =>

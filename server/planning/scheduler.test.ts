@@ -674,6 +674,10 @@ test('brands that post to one account share its limit, also once it was connecte
   plan('before')
   publication('c', target('now'))
   expect(() => plan('c')).toThrow('Tageslimit für diesen Tag erreicht.')
+  // Whoever looks at the accounts asks for the name that a login has now, whichever post came first.
+  for (const name of ['loma.old', 'loma.new']) publication(name, target('renamed', name))
+  const named = scheduler.usageToday('main', 'UTC').map(({ account }) => account)
+  expect(named).toEqual(expect.arrayContaining(['loma.old', 'loma.new']))
 })
 
 test.each([

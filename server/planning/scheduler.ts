@@ -20,6 +20,7 @@ import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import {
   accountKey,
+  accountOf,
   createDailyUsage,
   type DailyUsageOptions,
   isSameAccount,
@@ -552,7 +553,9 @@ export function createScheduler({
     for (const publication of store.cachedList<StoredPublication>('publication')) {
       if (!belongsToWorkspace(publication, workspaceId)) continue
       for (const channel of plannedChannels(publication)) {
-        accounts.set(accountKey(publication, channel), [publication, channel])
+        // A login may have had another account before, which is asked for by its name.
+        const key = `${accountKey(publication, channel)} ${accountOf(publication, channel)}`
+        accounts.set(key, [publication, channel])
       }
     }
     return [...accounts.values()].map(([publication, channel]) => limits.usage(publication, channel, day))
