@@ -311,8 +311,11 @@ export function createAutomationRecords({
       const at = runs.time()
       const resumes = status === 'active' && automation.status !== 'active'
       return store.transaction(() => {
-        if (resumes)
-          makeAfterAll(automation, ({ state, reason }) => state === 'skipped' && reason === 'paused')
+        if (resumes) {
+          const isPaused = ({ state, reason }: AutomationRun) => state === 'skipped' && reason === 'paused'
+          // Many pause it until they have seen to the AI that refused its drafts.
+          makeAfterAll(automation, (run) => isPaused(run) || isForOtherAi(run))
+        }
         if (status === 'paused') runs.forgetWishes(id)
         return save({
           ...automation,

@@ -466,6 +466,18 @@ test.each([
   },
 )
 
+test('what the AI refused is made once its owner, who had paused the automation meanwhile, switches it on again', async () => {
+  saveAutomation({ schedule: { times: ['09:00'] } })
+  server.schedulePass()
+  const refusal = { details: { recovery: 'settings' } }
+  compose.mockRejectedValueOnce(new AppError('Das Guthaben ist ausgeschöpft.', refusal))
+  await server.processPass()
+  await ask('POST', '/au-1/pause')
+  await ask('POST', '/au-1/resume')
+  await server.processPass()
+  expect(runsOf()).toMatchObject([{ state: 'ready' }])
+})
+
 test('a draft that the last AI refuses while another one is being connected is made once, too', async () => {
   saveAutomation({ images: 'ai', schedule: { times: ['09:00'] } })
   server.schedulePass()
