@@ -49,7 +49,7 @@ export function findDelivery(
 }
 
 /** Whether a version of the same slideshow is, or may be, in the account that another one would go to. */
-export function hasVersion(
+function hasVersion(
   { draftId, channels, deletionReport, ...bound }: Delivery,
   candidate: Candidate,
   channel: SlideshowChannelId,
@@ -62,6 +62,16 @@ export function hasVersion(
     sameChannelAccount(bound, candidate, channel)
   )
 }
+
+/** Whether a version of its slideshow went since where a post had stopped: it doesn't go on there any more. */
+export const isCorrectedSince = (
+  publications: PublicationStore,
+  stopped: StoredPublication,
+  channel: SlideshowChannelId,
+): boolean =>
+  publications
+    .deliveries()
+    .some((other) => other.createdAt > stopped.createdAt && hasVersion(other, stopped, channel))
 
 /** Whether a post brought these slides, or another version of them, to the account that they would go to. */
 export const wentThere = (delivery: Delivery, candidate: Candidate, channel: SlideshowChannelId): boolean =>

@@ -39,7 +39,7 @@ import { renderInstagramImage } from './instagram-image.ts'
 import { encode, MEDIA_OPTIMIZATION_VERSION, optimizeImageSet, sha256 } from './media-optimization.ts'
 import { resolveNativeMediaProvenance } from './native-provenance.ts'
 import type { CommitPrepared } from './preparation-queue.ts'
-import { findDelivery, hasVersion, sameSlides } from './prior-delivery.ts'
+import { findDelivery, isCorrectedSince, sameSlides } from './prior-delivery.ts'
 import { type PublicPublication, publicView } from './public-view.ts'
 import { newReviewToken } from './publication-store.ts'
 import type { PublisherParts } from './publisher.ts'
@@ -215,17 +215,6 @@ export function createPreparation(parts: PublisherParts) {
     return { ...prepared, fingerprint: fingerprintOf(prepared) }
   }
 
-  /** Where it had stopped, another version went out since: it doesn't go on there any more. */
-  function isCorrectedSince(publication: StoredPublication): boolean {
-    const newer = publications.deliveries().filter(({ createdAt }) => createdAt > publication.createdAt)
-    return (
-      publication.status === 'blocked' &&
-      unsentChannels(publication).some((channel) =>
-        newer.some((other) => hasVersion(other, publication, channel)),
-      )
-    )
-  }
-
   /** Another version of its Short went out since: this one would be refused each time. */
   function isShortCorrectedSince(publication: StoredPublication): boolean {
     const versions = publications.all().filter((other) => !sameSlides(other, publication))
@@ -250,7 +239,9 @@ export function createPreparation(parts: PublisherParts) {
       // Whoever went back to an earlier version wants that one posted, not the preview that was set aside.
       if (isReplaced(publication) || (isIdle(publication) && isOvertaken(publication, publications.all())))
         continue
-      if (isUnsent(publication) && isCorrectedSince(publication)) continue
+      const { status, channels } = publication
+      const isTaken = (channel: SlideshowChannelId) => isCorrectedSince(publications, publication, channel)
+      if (isRetryable(status, channels) && unsentChannels(publication).some(isTaken)) continue
       if (isUnsent(publication) && !(await hasItsPictures(publication))) continue
       const isShortAlone = Object.keys(publication.channels ?? {}).length === 0
       if (isShortAlone && isShortCorrectedSince(publication)) continue

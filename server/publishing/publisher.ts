@@ -24,7 +24,7 @@ import { createOutcomeConfirmation } from './outcome-confirmation.ts'
 import { createAdmission } from './post-admission.ts'
 import type { SlideshowFacts, VersionFacts } from './post-facts.ts'
 import { createPreparationQueue, type PreparationLimits, type PreparationQueue } from './preparation-queue.ts'
-import { hasVersion, isPostedElsewhere } from './prior-delivery.ts'
+import { isCorrectedSince, isPostedElsewhere } from './prior-delivery.ts'
 import { type PublicPublication, publicView } from './public-view.ts'
 import { createPreparation } from './publication-preparation.ts'
 import { createPublicationQueue, type PublicationQueue } from './publication-queue.ts'
@@ -92,14 +92,10 @@ export function createPublisher({
     if (slideshow) return { slideshow }
     const claimed = hasStopped ? [] : claimedChannels(publication)
     const left = unsentChannels(publication).filter((channel) => !claimed.includes(channel))
-    // Its owner may have corrected the slides since it stopped, and sent them there.
-    const isCorrected = (channel: SlideshowChannelId) =>
-      hasStopped &&
-      publications
-        .deliveries()
-        .some((other) => other.createdAt > publication.createdAt && hasVersion(other, publication, channel))
     const takenChannels = left.filter(
-      (channel) => isPostedElsewhere(publications, publication, [channel]) || isCorrected(channel),
+      (channel) =>
+        isPostedElsewhere(publications, publication, [channel]) ||
+        (hasStopped && isCorrectedSince(publications, publication, channel)),
     )
     if (takenChannels.length === 0) return {}
     // Whoever has an unclear channel looks for its post first.

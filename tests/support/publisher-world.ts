@@ -1043,10 +1043,11 @@ export class PublisherWorld {
   } = {}): Promise<Answer> {
     this.captions += 1
     const pictures = [2 * this.version + 1, 2 * this.version + 2]
-    // Also with a login that was made anew, and always with another search for music.
+    // Also with a login that was made anew, and mostly with another search for music: the same review goes on with its post.
     const request = await aReviewedRequest({
-      musicQuery: `Jazz ${this.captions}`,
+      musicQuery: automationRunId || this.captions % 3 > 0 ? `Jazz ${this.captions}` : 'Jazz',
       automationRunId,
+      retryBlocked: !automationRunId,
       images: await Promise.all(pictures.map((number) => aSlidePicture(number))),
       channels,
       ...this.shortWish(short),
