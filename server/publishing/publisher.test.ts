@@ -115,27 +115,38 @@ test('whoever goes back to the slides of a post that had stopped can post them a
   expect(room.claim(again).channels).toEqual(['instagram', 'tiktok'])
 })
 
-test('whoever goes back to the slides of a Short that they stopped can send it after its corrected version', async () => {
-  const works: VideoWorkRecord[] = []
-  const startWaiting = vi.fn()
-  await room.close()
-  room = await openPublishingRoom({ video: { ...withoutVideo, startWaiting, history: () => works } })
-  const channel = { youtubeEnabled: true, youtubeChannelId: 'UC1234567890' }
-  const short = { ...channel, channels: [], accountTargets: undefined }
-  const stopped = await prepare(short)
-  works.push({ publicationId: stopped.id, status: 'rendered-waiting-social', cancelled: true })
-  await setTimeout(2)
-  room.store.put('draft', aDraft({ slides: slides.toReversed() }))
-  const { id } = await prepare({ ...short, images: [await aSlidePicture(2), await aSlidePicture(1)] })
-  const updatedAt = new Date().toISOString()
-  const youtubeStartApproval = { approvedAt: updatedAt }
-  works.push({ publicationId: id, status: 'published', updatedAt, youtubeStartApproval })
-  await setTimeout(2)
-  room.store.put('draft', aDraft())
-  const again = await prepare(short)
-  await room.publisher.startShort(again.id, {})
-  expect(startWaiting).toHaveBeenCalledOnce()
-})
+test.each([
+  { channels: [], accountTargets: undefined },
+  { channels: ['tiktok'], accountTargets: { tiktok: accounts.tiktok } },
+])(
+  'whoever goes back to the slides of a Short that they stopped can send it after its corrected version, also to $channels',
+  async (where) => {
+    const works: VideoWorkRecord[] = []
+    const startWaiting = vi.fn()
+    await room.close()
+    room = await openPublishingRoom({ video: { ...withoutVideo, startWaiting, history: () => works } })
+    const short = { youtubeEnabled: true, youtubeChannelId: 'UC1234567890' }
+    const stopped = await prepare({ ...short, ...where })
+    const isAlone = where.channels.length === 0
+    if (!isAlone) room.claim(stopped)
+    if (!isAlone) room.publisher.abandonDesktop(stopped.id, { workspaceId: 'main' })
+    works.push({ publicationId: stopped.id, status: 'rendered-waiting-social', cancelled: true })
+    await setTimeout(2)
+    room.store.put('draft', aDraft({ slides: slides.toReversed() }))
+    const images = [await aSlidePicture(2), await aSlidePicture(1)]
+    const { id } = await prepare({ ...short, images, channels: [], accountTargets: undefined })
+    const updatedAt = new Date().toISOString()
+    const youtubeStartApproval = { approvedAt: updatedAt }
+    works.push({ publicationId: id, status: 'published', updatedAt, youtubeStartApproval })
+    await setTimeout(2)
+    room.store.put('draft', aDraft())
+    const again = await prepare({ ...short, ...where })
+    if (isAlone) await room.publisher.startShort(again.id, {})
+    else room.claim(again)
+    expect(startWaiting).toHaveBeenCalledTimes(isAlone ? 1 : 0)
+    expect(room.store.get('publication', again.id)).toMatchObject({ youtubeEnabled: true })
+  },
+)
 
 test('a post that stopped again on the only channel it went on with can be sent anew to all of them', async () => {
   const stopped = await prepare()

@@ -20,7 +20,7 @@ import { isPublicationChannel, isSlideshowChannel } from './channels/registry.ts
 import { renderInstagramImage } from './instagram-image.ts'
 import { encode, sha256, verifyOptimizedImage } from './media-optimization.ts'
 import type { CommitPrepared } from './preparation-queue.ts'
-import { findDelivery, isOvertaken, repeatedDeliveries, sameSlides, wentThere } from './prior-delivery.ts'
+import { findDelivery, isOvertaken, repeatedDeliveries, wentThere } from './prior-delivery.ts'
 import { type PublicPublication, publicView } from './public-view.ts'
 import {
   hashOf,
@@ -36,7 +36,7 @@ import { newReviewToken } from './publication-store.ts'
 import type { PublisherParts } from './publisher.ts'
 import { reelCaption } from './reel-caption.ts'
 import { availableChannels } from './republish-lineage.ts'
-import { mayHaveLeft } from './short-since.ts'
+import { isSameShort, mayHaveLeft } from './short-since.ts'
 import { assertShortEnough } from './video-request.ts'
 import { hasActiveVideoWork } from './video-services.ts'
 
@@ -160,19 +160,18 @@ export function createRepublish({ data, publications, video, preparations }: Pub
         ? !other.trashedAt && !isOvertaken(deliveries, other, social)
         : ['scheduled', 'preparing', 'publishing'].includes(other.status) || isShortUnsent(other)
     /** Somebody else goes on with another attempt that had failed: both would bring the same Short. */
-    const isSameShort = (other: StoredPublication) =>
+    const bringsTheSame = (other: StoredPublication) =>
       channels.includes('youtube') &&
       Boolean(other.republishOf && other.draftId) &&
       other.youtubeEnabled === true &&
       other.draftId === source.draftId &&
-      sameSlides(other, source) &&
-      other.videoProject?.planHash === source.videoProject?.planHash &&
+      isSameShort(other, source) &&
       other.youtubeChannelId === (request.youtubeChannelId || source.youtubeChannelId)
     const running = publications
       .all()
       .find(
         (other) =>
-          (other.republishOf === source.id || isSameShort(other)) &&
+          (other.republishOf === source.id || bringsTheSame(other)) &&
           belongsToWorkspace(other, workspaceId) &&
           overlaps(other) &&
           (isOpen(other) || hasVideoWork(other)),

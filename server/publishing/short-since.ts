@@ -29,19 +29,34 @@ export const isHeldBack = (
 const isUnsent = (work: VideoWorkRecord) =>
   isBeforeUpload(work) || (work.status === 'failed' && failedBeforeUpload(work))
 
-/** Whether another post of its slideshow took the Short that a post has yet to bring to the same channel since. */
+/** Whether two posts bring the same Short: a corrected film makes another one of the same slides. */
+export const isSameShort = (a: StoredPublication, b: StoredPublication): boolean =>
+  sameSlides(a, b) && a.videoProject?.planHash === b.videoProject?.planHash
+
+/** Since when a version of the slideshow exists: sending it again makes it no newer. */
+function versionSince(post: StoredPublication, posts: readonly StoredPublication[]): string {
+  const sourceId = post.republishOf ?? post.recreateOf
+  const source = posts.find(({ id }) => id === sourceId)
+  return source ? versionSince(source, posts) : post.createdAt
+}
+
+/** When a Short went out or, where it has yet to, was sent off. What failed is looked at again for days. */
+function leftAt({ startedAt }: StoredPublication, work: VideoWorkRecord): string {
+  const outAt = mayHaveLeft(work) && work.status !== 'failed' ? textForm(work.updatedAt) : ''
+  return outAt || startedAt || textForm(recordOf(work.youtubeStartApproval).approvedAt)
+}
+
+/**
+ * Whether a post has no Short to bring any more: since its owner asked for it, another post has taken the same one, or
+ * that of a later version, to the same channel.
+ */
 export function hasShortSince(
   planned: StoredPublication,
   posts: readonly StoredPublication[],
   history: () => readonly VideoWorkRecord[],
   counts: (work: VideoWorkRecord) => boolean = isServed,
 ): boolean {
-  const { id, draftId, youtubeEnabled, youtubeChannelId, createdAt, republishOf } = planned
-  // Sent again by name, an earlier version doesn't bring what this one corrects.
-  const isEarlier = (post: StoredPublication) =>
-    republishOf === undefined &&
-    posts.some((source) => source.id === post.republishOf && source.createdAt < createdAt) &&
-    !sameSlides(post, planned)
+  const { id, draftId, youtubeEnabled, youtubeChannelId, createdAt } = planned
   const others = posts.filter(
     (post) =>
       post.id !== id &&
@@ -49,8 +64,7 @@ export function hasShortSince(
       post.youtubeEnabled === true &&
       post.youtubeChannelId === youtubeChannelId &&
       !post.youtubeDeletionReport &&
-      !post.deletionReport?.channels.includes('youtube') &&
-      !isEarlier(post),
+      !post.deletionReport?.channels.includes('youtube'),
   )
   if (youtubeEnabled !== true || others.length === 0) return false
   const works = history()
@@ -60,11 +74,7 @@ export function hasShortSince(
   return others.some((post) => {
     const work = workOf(post)
     if (!work || !counts(work) || (isBeforeUpload(work) && isHeldBack(post, work))) return false
-    const startedAt = post.startedAt || textForm(recordOf(work.youtubeStartApproval).approvedAt)
-    // Going on with its other channels starts a post anew, but not the Short that was out by then.
-    const outAt = mayHaveLeft(work) ? textForm(work.updatedAt) : ''
-    if (work.status === 'published' && outAt && outAt <= createdAt) return false
-    // A repetition shows nothing newer than what was on its way when it was asked for.
-    return startedAt > createdAt || (republishOf !== undefined && outAt > createdAt)
+    const isLater = versionSince(post, posts) > versionSince(planned, posts)
+    return leftAt(post, work) > createdAt && (isLater || isSameShort(post, planned))
   })
 }
