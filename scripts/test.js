@@ -29,8 +29,12 @@ function check([name, command]) {
 
 let passed = 0
 let failed = 0
+// Within the project, where it finds its packages.
+const written = join(root, 'node_modules/.cache', `test-${process.pid}`)
+const service = join(written, 'server')
 // Side by side with each other and with the build.
 const checking = checks.map(check)
+const writing = check(['service', ['node', 'scripts/write-test-service.ts', service]])
 buildInterface()
 for (const { name, output, ok } of await Promise.all(checking)) {
   process.stdout.write(output)
@@ -42,10 +46,16 @@ for (const { name, output, ok } of await Promise.all(checking)) {
 const folder = mkdtempSync(join(tmpdir(), 'radarez-test-'))
 const summary = join(folder, 'summary.json')
 const ok = run('npx', ['vitest', 'run'], {
-  env: { ...process.env, RADAREZ_TEST_SUMMARY: summary, RADAREZ_TEST_BUILT: '1' },
+  env: {
+    ...process.env,
+    RADAREZ_TEST_SUMMARY: summary,
+    RADAREZ_TEST_BUILT: '1',
+    // Without it, the tests write it themselves, and say what is wrong.
+    ...((await writing).ok ? { RADAREZ_TEST_SERVICE: join(service, 'main.js') } : {}),
+  },
 })
 const counts = existsSync(summary) ? JSON.parse(readFileSync(summary, 'utf8')) : { passed: 0, failed: 1 }
-rmSync(folder, { recursive: true, force: true })
+for (const done of [folder, written]) rmSync(done, { recursive: true, force: true })
 passed += counts.passed
 failed += counts.failed
 // A run that ends badly without a failed test is a failure all the same.
