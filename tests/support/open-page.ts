@@ -42,7 +42,8 @@ async function prepare(profile: BrowserContext): Promise<BrowserContext> {
   })
   await profile.addInitScript(stillOrnaments)
   await profile.addInitScript(drawOnlyEnds)
-  await profile.addInitScript(drawNothing)
+  // Scripts that take pictures or measure frames open their windows here, too.
+  if (process.env.VITEST) await profile.addInitScript(drawNothing)
   await profile.addInitScript(loadWhenOpened)
   return profile
 }
