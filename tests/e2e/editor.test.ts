@@ -92,8 +92,11 @@ async function drag(page: Page, element: Locator, by: { x: number; y: number }, 
 }
 
 // Bars and messages lie over the slide's edges.
-const SLIDE_ALONE =
-  'body * { visibility: hidden !important } .slide-stage, .slide-stage canvas { visibility: visible !important }'
+const SLIDE_ALONE = `
+  html { opacity: 1 !important }
+  body * { visibility: hidden !important }
+  .slide-stage, .slide-stage canvas { visibility: visible !important }
+`
 
 /** What the slide looks like, without anything around it. */
 async function pictureOf(page: Page): Promise<string> {

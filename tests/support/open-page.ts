@@ -42,6 +42,8 @@ async function prepare(profile: BrowserContext): Promise<BrowserContext> {
   })
   await profile.addInitScript(stillOrnaments)
   await profile.addInitScript(drawOnlyEnds)
+  // Scripts that take pictures or measure frames open their windows here, too.
+  if (process.env.VITEST) await profile.addInitScript(drawNothing)
   await profile.addInitScript(loadWhenOpened)
   return profile
 }
@@ -134,6 +136,16 @@ function drawOnlyEnds(): void {
     animation-timing-function: step-start !important;
     transition-timing-function: step-start !important;
   }`)
+  document.adoptedStyleSheets.push(sheet)
+}
+
+/**
+ * Nobody looks at these windows, and drawing them took more than a tenth of what a test computes. The page is loaded, laid
+ * out and pressed as ever, but see-through as a whole. Whoever takes a picture of it gives it `html { opacity: 1 }`.
+ */
+function drawNothing(): void {
+  const sheet = new CSSStyleSheet()
+  sheet.replaceSync('html { opacity: 0 }')
   document.adoptedStyleSheets.push(sheet)
 }
 
