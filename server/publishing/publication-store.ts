@@ -24,6 +24,9 @@ export interface PurgeTombstone {
   draftId?: string
   automationRunId?: string
   sent?: Delivery
+  /** Of what was reported deleted. Numbers from before still name these posts. */
+  deletionReport?: StoredPublication['deletionReport']
+  channels?: StoredPublication['channels']
 }
 
 /** What tells whether slides went to an account before. */
@@ -197,15 +200,25 @@ export const tombstoneOf = (
   publication: StoredPublication,
   removal: Pick<PurgeTombstone, 'workspaceId' | 'createdAt'>,
 ): PurgeTombstone => {
-  const { id, draftId, automationRunId } = publication
-  return { ...removal, id, draftId, automationRunId, sent: deliveryOf(publication) }
+  const { id, draftId, automationRunId, deletionReport } = publication
+  const sent = deliveryOf(publication)
+  const gone = deletionReport && { deletionReport, channels: postsOf(publication) }
+  return { ...removal, id, draftId, automationRunId, sent, ...gone }
 }
+
+const postsOf = ({ channels }: StoredPublication): StoredPublication['channels'] =>
+  Object.fromEntries(
+    Object.entries(channels ?? {}).map(([channel, { status, url, confirmation }]) => [
+      channel,
+      { status, url, confirmation },
+    ]),
+  )
 
 /** What is kept of its posts. After a deletion report nothing is left that could be posted twice. */
 export function deliveryOf(publication: StoredPublication): Delivery | undefined {
   if (publication.deletionReport) return undefined
   const { id, createdAt, draftId, status, fingerprint, imageHashes, instagramHashes, drawnHash } = publication
-  const { automationRunId, accountTargets, targets, channels, recreateOf, recreateChannel } = publication
+  const { automationRunId, accountTargets, targets, recreateOf, recreateChannel } = publication
   const { recreateSourceFingerprint, recreateSourceReceiptId, recreateSourceHashes } = publication
   return {
     id,
@@ -219,12 +232,7 @@ export function deliveryOf(publication: StoredPublication): Delivery | undefined
     drawnHash,
     accountTargets,
     targets,
-    channels: Object.fromEntries(
-      Object.entries(channels ?? {}).map(([channel, { status, url, confirmation }]) => [
-        channel,
-        { status, url, confirmation },
-      ]),
-    ),
+    channels: postsOf(publication),
     recreateOf,
     recreateChannel,
     recreateSourceFingerprint,

@@ -76,6 +76,7 @@ export function createResults({
     results,
     connections,
     publications,
+    removed: () => store.cachedList<ListedPublication>('publication-purge-tombstone'),
     drafts: () => store.rows('draft'),
     formatName: (id) => store.get<JsonRecord & { id: string }>('slide-format', id)?.name,
     brands: workspaceList,

@@ -73,6 +73,8 @@ interface ResultsStateOptions {
     sandbox: (platform: ResultPlatform) => boolean
   }
   publications: () => readonly ListedPublication[]
+  /** What is kept of those that were removed for good. */
+  removed: () => readonly ListedPublication[]
   /** Every draft, parsed once and shared. */
   drafts: () => readonly JsonRecord[]
   formatName: FormatName
@@ -255,6 +257,7 @@ export function createResultsState({
   results,
   connections,
   publications,
+  removed,
   drafts,
   formatName,
   brands,
@@ -312,7 +315,10 @@ export function createResultsState({
         )
         .map((observation) => [postKey(observation.channel, observation.platformId), observation]),
     )
-    for (const { channel, platformId, reportedAt } of deletedPosts(published, workspaceId)) {
+    for (const { channel, platformId, reportedAt } of deletedPosts(
+      [...published, ...removed()],
+      workspaceId,
+    )) {
       const key = postKey(channel, platformId)
       // Whatever the platform has listed since is still there.
       if ((imported.get(key)?.observedAt ?? '') <= reportedAt) imported.delete(key)

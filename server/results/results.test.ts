@@ -1,8 +1,11 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
 import { CHANNEL_STATUS, channelStatus } from '../../src/models/results/sync-status.ts'
 import type { MeasuredPost, MetricsMood, MetricsPlatform } from '../../tests/support/platforms/metrics.ts'
 import { openResultsRoom } from '../../tests/support/results-room.ts'
 import { KeychainError } from '../core/secure-credentials.ts'
+import { createPublicationLibrary } from '../publishing/publication-library.ts'
+import { withoutVideo } from '../publishing/video-services.ts'
 
 let room: Awaited<ReturnType<typeof openResultsRoom>>
 beforeEach(async () => {
@@ -287,6 +290,18 @@ function publish(fields: object = {}): void {
   })
 }
 
+/** As its person empties the trash. */
+async function removeForGood(id: string): Promise<void> {
+  const options = {
+    store: room.store,
+    video: withoutVideo,
+    now: () => new Date(room.clock.now).toISOString(),
+  }
+  const { trash, purge } = createPublicationLibrary(options as never)
+  trash({ ids: [id], trashed: true }, 'main')
+  await purge({ ids: [id], confirm: CONFIRMATIONS.purge }, 'main')
+}
+
 test('posts made here are measured when the page opens, now and then, and never through a strange account', async () => {
   room.connect('instagram')
   room.platforms.posts.push(aPost('instagram'))
@@ -321,6 +336,8 @@ test('a post whose person has deleted it doesn’t come back as one from elsewhe
   expect(await postsNow()).toMatchObject([{ publicationId: 'pub-1' }])
   const reportedAt = new Date(room.clock.now + 1000).toISOString()
   publish({ deletionReport: { reportedAt, source: 'user', channels: ['instagram'] } })
+  expect(await postsNow()).toEqual([])
+  await removeForGood('pub-1')
   expect(await postsNow()).toEqual([])
   room.clock.now += DAY_MS
   await sync('instagram')
