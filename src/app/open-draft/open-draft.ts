@@ -132,10 +132,9 @@ export function receive(
   const { draft } = app.get()
   if (draft.editor !== editor) return
   const { history, key } = editor
-  const observe = () => history.observe(snapshotOf(app), key)
   // First slides are where undo begins.
   const hasHistory = draft.slides.length > 0
-  if (hasHistory) observe()
+  if (hasHistory) history.observe(snapshotOf(app), key)
   if (kind === 'edits of others' && change.slides) {
     editor.slideKeys.follow(draft.slides)
     // A translation leaves each in its place, with none of its words.
@@ -148,7 +147,7 @@ export function receive(
   if (!hasHistory) return
   if (kind === 'answer') {
     history.endGesture()
-    observe()
+    history.arrive(snapshotOf(app), key)
     history.endGesture()
   } else history.join(snapshotOf(app))
 }

@@ -101,6 +101,33 @@ test.each([...rows, ...undone])(
   },
 )
 
+test('whoever looks at an earlier state while a picture arrives can still redo what they wrote', async () => {
+  const app = createApp({ id: 'main', name: 'Loma' })
+  app.commands.loadDraft(aDraft('open', ['A', 'B']))
+  const { deck, editor, draw, commands } = openEditor(app)
+  const order = orderPicture(deck, deck.slides()[0]!, { editor, prompt: 'Tea' })
+  for (const [index, title] of ['Mine', 'Mine, too'].entries()) {
+    commands.updateSlide({ title }, index)
+    draw()
+    commands.seal()
+  }
+  for (const step of [commands.undo, commands.undo]) {
+    step()
+    draw()
+  }
+  made.resolve()
+  await order
+  draw()
+  for (const step of [commands.redo, commands.redo]) {
+    step()
+    draw()
+  }
+  expect(app.get().draft.slides).toMatchObject([
+    { title: 'Mine', image: '/media/new.png' },
+    { title: 'Mine, too', image: '/media/old.png' },
+  ])
+})
+
 test.each([
   {
     who: 'the assistant',
