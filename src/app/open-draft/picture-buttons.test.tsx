@@ -101,6 +101,23 @@ test.each([...rows, ...undone])(
   },
 )
 
+test('a picture that arrives while the one before it is cropped keeps its own crop, also after “Cancel”', async () => {
+  const app = createApp({ id: 'main', name: 'Loma' })
+  const draft = aDraft('open', ['A'])
+  const [slide] = draft.slides
+  const imageCrop = { x: 0.5, y: 0.5, zoom: 2 }
+  app.commands.loadDraft({ ...draft, slides: [{ ...slide!, design: { imageCrop } }] })
+  const { deck, editor, draw, commands } = openEditor(app)
+  const order = orderPicture(deck, deck.slides()[0]!, { editor, prompt: 'Tea' })
+  commands.startCrop()
+  made.resolve()
+  await order
+  draw()
+  commands.cancelCrop()
+  const [shown] = app.get().draft.slides
+  expect([shown?.image, shown?.design?.imageCrop]).toEqual(['/media/new.png', undefined])
+})
+
 test('whoever looks at an earlier state while a picture arrives can still redo what they wrote', async () => {
   const app = createApp({ id: 'main', name: 'Loma' })
   app.commands.loadDraft(aDraft('open', ['A', 'B']))
