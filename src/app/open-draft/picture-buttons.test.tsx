@@ -7,6 +7,7 @@ import type { EditorCommands } from '../../screens/studio/editor-state.ts'
 import { orderPicture } from '../../screens/studio/slide-pictures.ts'
 import type { AppController } from '../controller/app-types.ts'
 import { createApp } from '../controller/create-app.ts'
+import { answerSlides } from './late-answer.ts'
 import { changeDraft, receive } from './open-draft.ts'
 
 interface Row {
@@ -143,6 +144,22 @@ test('whoever looks at an earlier state while a picture arrives can still redo w
     { title: 'Mine', image: '/media/new.png' },
     { title: 'Mine, too', image: '/media/old.png' },
   ])
+})
+
+test('a slideshow that was written anew twice has no redo that mixes both', async () => {
+  const app = createApp({ id: 'main', name: 'Loma' })
+  app.commands.loadDraft(aDraft('open', ['A', 'B']))
+  const { editor, draw, commands } = openEditor(app)
+  const rewrite = async (titles: string[]) => {
+    await answerSlides(app, editor, () => aDraft('', titles).slides, { isAnew: true })
+    draw()
+  }
+  await rewrite(['C', 'D', 'E'])
+  commands.undo()
+  draw()
+  await rewrite(['F', 'G', 'H'])
+  commands.redo()
+  expect(app.get().draft.slides.map(({ title }) => title)).toEqual(['F', 'G', 'H'])
 })
 
 test.each([
