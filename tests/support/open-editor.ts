@@ -42,8 +42,9 @@ export function openEditor(app: AppController): EditorHands {
   const deck = createOpenDeck(host)
   const commands = createEditorCommands(host, deck)
   const draw = () => {
-    const { slides, theme, studioImage } = app.get().draft
-    if (app.get().draft.editor === editor) history.observe({ slides, theme, studioImage }, editor.key)
+    const { slides, theme, studioImage, sourceImageRights } = app.get().draft
+    const state = { slides, theme, studioImage, sourceImageRights }
+    if (app.get().draft.editor === editor) history.observe(state, editor.key)
     deck.drawn()
   }
   history.setRestore(deck.restore)

@@ -121,21 +121,21 @@ export function changeDraft(
 
 /**
  * Changes the slides by something other than this person's hand. An answer that was asked for is an undo step of its
- * own; what others made, or a creation still makes, is none, and stays when steps before it are undone.
+ * own; what others made, or a creation still makes, is none, and stays when steps before it are undone. Whole new slides
+ * leave nothing to redo.
  */
 export function receive(
   app: AppController,
   editor: EditorContext,
-  kind: 'answer' | 'edits of others',
+  kind: 'answer' | 'new slides' | 'edits of others',
   change: Partial<OpenDraft>,
 ): void {
   const { draft } = app.get()
   if (draft.editor !== editor) return
   const { history, key } = editor
-  const observe = () => history.observe(snapshotOf(app), key)
   // First slides are where undo begins.
   const hasHistory = draft.slides.length > 0
-  if (hasHistory) observe()
+  if (hasHistory) history.observe(snapshotOf(app), key)
   if (kind === 'edits of others' && change.slides) {
     editor.slideKeys.follow(draft.slides)
     // A translation leaves each in its place, with none of its words.
@@ -146,11 +146,15 @@ export function receive(
   }
   changeDraft(app, editor, change)
   if (!hasHistory) return
-  if (kind === 'answer') {
-    history.endGesture()
-    observe()
-    history.endGesture()
-  } else history.join(snapshotOf(app))
+  const state = snapshotOf(app)
+  if (kind === 'edits of others') {
+    history.join(state)
+    return
+  }
+  history.endGesture()
+  if (kind === 'answer') history.arrive(state, key)
+  else history.observe(state, key)
+  history.endGesture()
 }
 
 function snapshotOf(app: AppController): EditorSnapshot {

@@ -7,6 +7,7 @@ import type { EditorCommands } from '../../screens/studio/editor-state.ts'
 import { orderPicture } from '../../screens/studio/slide-pictures.ts'
 import type { AppController } from '../controller/app-types.ts'
 import { createApp } from '../controller/create-app.ts'
+import { answerSlides } from './late-answer.ts'
 import { changeDraft, receive } from './open-draft.ts'
 
 interface Row {
@@ -100,6 +101,66 @@ test.each([...rows, ...undone])(
     expect(pictures.join(', ')).toBe(gives)
   },
 )
+
+test('a picture that arrives while the one before it is cropped keeps its own crop, also after “Cancel”', async () => {
+  const app = createApp({ id: 'main', name: 'Loma' })
+  const draft = aDraft('open', ['A'])
+  const [slide] = draft.slides
+  const imageCrop = { x: 0.5, y: 0.5, zoom: 2 }
+  app.commands.loadDraft({ ...draft, slides: [{ ...slide!, design: { imageCrop } }] })
+  const { deck, editor, draw, commands } = openEditor(app)
+  const order = orderPicture(deck, deck.slides()[0]!, { editor, prompt: 'Tea' })
+  commands.startCrop()
+  made.resolve()
+  await order
+  draw()
+  commands.cancelCrop()
+  const [shown] = app.get().draft.slides
+  expect([shown?.image, shown?.design?.imageCrop]).toEqual(['/media/new.png', undefined])
+})
+
+test('whoever looks at an earlier state while a picture arrives can still redo what they wrote', async () => {
+  const app = createApp({ id: 'main', name: 'Loma' })
+  app.commands.loadDraft(aDraft('open', ['A', 'B']))
+  const { deck, editor, draw, commands } = openEditor(app)
+  const order = orderPicture(deck, deck.slides()[0]!, { editor, prompt: 'Tea' })
+  for (const [index, title] of ['Mine', 'Mine, too'].entries()) {
+    commands.updateSlide({ title }, index)
+    draw()
+    commands.seal()
+  }
+  for (const step of [commands.undo, commands.undo]) {
+    step()
+    draw()
+  }
+  made.resolve()
+  await order
+  draw()
+  for (const step of [commands.redo, commands.redo]) {
+    step()
+    draw()
+  }
+  expect(app.get().draft.slides).toMatchObject([
+    { title: 'Mine', image: '/media/new.png' },
+    { title: 'Mine, too', image: '/media/old.png' },
+  ])
+})
+
+test('a slideshow that was written anew twice has no redo that mixes both', async () => {
+  const app = createApp({ id: 'main', name: 'Loma' })
+  app.commands.loadDraft(aDraft('open', ['A', 'B']))
+  const { editor, draw, commands } = openEditor(app)
+  const rewrite = async (titles: string[]) => {
+    await answerSlides(app, editor, () => aDraft('', titles).slides, { isAnew: true })
+    draw()
+  }
+  await rewrite(['C', 'D', 'E'])
+  commands.undo()
+  draw()
+  await rewrite(['F', 'G', 'H'])
+  commands.redo()
+  expect(app.get().draft.slides.map(({ title }) => title)).toEqual(['F', 'G', 'H'])
+})
 
 test.each([
   {

@@ -46,6 +46,8 @@ export interface EditorHistoryOptions<Meta> {
 export interface EditorHistory<Meta> {
   /** Records the state; answers whether the timeline changed. Another context key starts a new one. */
   observe(state: EditorSnapshot, contextKey: unknown, at?: number): boolean
+  /** As `observe`, for what was asked for earlier: whoever has undone steps since can still redo them. */
+  arrive(state: EditorSnapshot, contextKey: unknown): void
   /** Takes over what came from elsewhere: no step, and no other step takes it back unless both changed the same. */
   join(state: EditorSnapshot): void
   beginGesture(): void
@@ -297,6 +299,11 @@ export function createEditorHistory<Meta = string>({
     return true
   }
 
+  function arrive(state: EditorSnapshot, key: unknown): void {
+    const undone = steps.slice(index + 1)
+    if (observe(state, key)) steps.push(...undone)
+  }
+
   function join(state: EditorSnapshot): void {
     const step = steps[index]
     if (!step) return
@@ -332,6 +339,7 @@ export function createEditorHistory<Meta = string>({
 
   return {
     observe,
+    arrive,
     reset,
     join,
     beginGesture() {

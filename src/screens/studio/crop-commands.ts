@@ -76,7 +76,8 @@ export function createCropCommands(
       // Something else was changed since, which stays.
       const { imageFocal = null, imagePlacement = null, imageCrop = null } = start.photo
       const slide = deck.slide()
-      if (slide && !deepEqual(photoOf(slide), start.photo))
+      const isSamePhoto = slide?.image === start.slide.image
+      if (isSamePhoto && !deepEqual(photoOf(slide), start.photo))
         changePhoto({ imageFocal, imagePlacement, imageCrop })
     },
   }
