@@ -158,6 +158,20 @@ test('a post that stopped again on the only channel it went on with can be sent 
   expect(room.claim(await prepare({ retryBlocked: true })).channels).toEqual(['instagram', 'tiktok'])
 })
 
+test('a post that had stopped together with its Short brings a new one when it is prepared anew', async () => {
+  const failed: string[] = []
+  await room.close()
+  room = await openPublishingRoom({ video: { ...withoutVideo, isGone: async (id) => failed.includes(id) } })
+  const review = { youtubeEnabled: true, youtubeChannelId: 'UC1234567890', retryBlocked: true }
+  const stopped = await prepare(review)
+  room.claim(stopped)
+  room.publisher.abandonDesktop(stopped.id, { workspaceId: 'main' })
+  failed.push(stopped.id)
+  const again = await prepare(review)
+  expect(failed).not.toContain(again.id)
+  expect(room.claim(again).channels).toEqual(['instagram', 'tiktok'])
+})
+
 test.each([
   { change: { musicMood: 'warm', source: { views: 1000 }, trashedAt: null }, isSent: true },
   { change: { slides: slides.map((slide) => ({ ...slide, sourceIndex: 0 })) }, isSent: true },
