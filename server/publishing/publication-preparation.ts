@@ -268,6 +268,8 @@ export function createPreparation(parts: PublisherParts) {
       status: 'ready',
       reviewToken: newReviewToken(),
       ...state,
+      // What was prepared or planned since is the earlier version now.
+      createdAt: publications.now(),
       automationRunId: undefined,
       channels: readyChannels(Object.keys(same.channels) as SlideshowChannelId[]),
       error: null,

@@ -220,6 +220,25 @@ test('a new version that is planned takes the place of the one that was edited',
   expect(() => plan(first)).toThrow('durch einen neueren')
 })
 
+test('a post that had stopped takes the place of its planned correction once its owner goes back to it', async () => {
+  const stopped = await prepare()
+  room.claim(stopped)
+  room.publisher.abandonDesktop(stopped.id, { workspaceId: 'main' })
+  await setTimeout(2)
+  room.store.put('draft', aDraft({ slides: slides.toReversed() }))
+  const { id, reviewToken } = await prepare({ images: [await aSlidePicture(3), await aSlidePicture(4)] })
+  const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
+  room.publisher.schedule(id, { reviewToken, scheduledAt })
+  room.store.put('draft', aDraft())
+  const claim = room.claim(await prepare({ retryBlocked: true }))
+  post(claim, 'instagram')
+  post(claim, 'tiktok')
+  expect(room.store.get('publication', id)).toMatchObject({
+    scheduledAt: null,
+    replacedBy: claim.publicationId,
+  })
+})
+
 test('a new version that is planned for one channel leaves the others to the plan before', async () => {
   const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
   const planned = await prepare()
