@@ -244,9 +244,9 @@ export function createPreparation(parts: PublisherParts) {
       if (isRetryable(status, channels) && unsentChannels(publication).some(isTaken)) continue
       if (isUnsent(publication) && !(await hasItsPictures(publication))) continue
       const isShortAlone = Object.keys(publication.channels ?? {}).length === 0
-      if ((isShortAlone || isUnsent(publication)) && isShortCorrectedSince(publication)) continue
+      if (!isShortAlone && !isUnsent(publication)) return publication
       // Of a Short that never arrived, or was deleted, a new one is wanted.
-      if (!isShortAlone || !(await video.isGone(publication.id))) return publication
+      if (!isShortCorrectedSince(publication) && !(await video.isGone(publication.id))) return publication
     }
     return undefined
   }
@@ -268,6 +268,8 @@ export function createPreparation(parts: PublisherParts) {
       status: 'ready',
       reviewToken: newReviewToken(),
       ...state,
+      // What was prepared or planned since is the earlier version now.
+      createdAt: publications.now(),
       automationRunId: undefined,
       channels: readyChannels(Object.keys(same.channels) as SlideshowChannelId[]),
       error: null,

@@ -158,6 +158,20 @@ test('a post that stopped again on the only channel it went on with can be sent 
   expect(room.claim(await prepare({ retryBlocked: true })).channels).toEqual(['instagram', 'tiktok'])
 })
 
+test('a post that had stopped together with its Short brings a new one when it is prepared anew', async () => {
+  const failed: string[] = []
+  await room.close()
+  room = await openPublishingRoom({ video: { ...withoutVideo, isGone: async (id) => failed.includes(id) } })
+  const review = { youtubeEnabled: true, youtubeChannelId: 'UC1234567890', retryBlocked: true }
+  const stopped = await prepare(review)
+  room.claim(stopped)
+  room.publisher.abandonDesktop(stopped.id, { workspaceId: 'main' })
+  failed.push(stopped.id)
+  const again = await prepare(review)
+  expect(failed).not.toContain(again.id)
+  expect(room.claim(again).channels).toEqual(['instagram', 'tiktok'])
+})
+
 test.each([
   { change: { musicMood: 'warm', source: { views: 1000 }, trashedAt: null }, isSent: true },
   { change: { slides: slides.map((slide) => ({ ...slide, sourceIndex: 0 })) }, isSent: true },
@@ -204,6 +218,25 @@ test('a new version that is planned takes the place of the one that was edited',
     reviewToken: null,
   })
   expect(() => plan(first)).toThrow('durch einen neueren')
+})
+
+test('a post that had stopped takes the place of its planned correction once its owner goes back to it', async () => {
+  const stopped = await prepare()
+  room.claim(stopped)
+  room.publisher.abandonDesktop(stopped.id, { workspaceId: 'main' })
+  await setTimeout(2)
+  room.store.put('draft', aDraft({ slides: slides.toReversed() }))
+  const { id, reviewToken } = await prepare({ images: [await aSlidePicture(3), await aSlidePicture(4)] })
+  const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
+  room.publisher.schedule(id, { reviewToken, scheduledAt })
+  room.store.put('draft', aDraft())
+  const claim = room.claim(await prepare({ retryBlocked: true }))
+  post(claim, 'instagram')
+  post(claim, 'tiktok')
+  expect(room.store.get('publication', id)).toMatchObject({
+    scheduledAt: null,
+    replacedBy: claim.publicationId,
+  })
 })
 
 test('a new version that is planned for one channel leaves the others to the plan before', async () => {
