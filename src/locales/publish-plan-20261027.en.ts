@@ -63,6 +63,7 @@ export default {
   'Welche Postingzeiten diese Automation füllt': 'Which posting times this automation fills',
   'Zu deinen Postingzeiten: {times}': 'At your posting times: {times}',
   '{channels} hat noch keine Postingzeiten. Beim Speichern werden 9:00 und 18:00 angelegt.': '{channels} has no posting times yet. Saving adds 9:00 and 18:00.',
+  '{channels} haben noch keine Postingzeiten. Beim Speichern werden 9:00 und 18:00 angelegt.': '{channels} have no posting times yet. Saving adds 9:00 and 18:00.',
   'Thema': 'Topic',
   // plan calendar and send history
   'Versandverlauf': 'Send history',

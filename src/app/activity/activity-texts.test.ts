@@ -13,3 +13,13 @@ test.each([
   const row = publicationActivityRow({ id: 'walk', status: 'blocked', channels } as never)
   expect(metaLine(row, 0, (text) => text)).toMatch(line)
 })
+
+test('the age of what happened on an earlier day names that day', () => {
+  const age = (day: number) => {
+    const row = publicationActivityRow({ id: 'walk' } as never)
+    const updatedAt = new Date(2026, 11, day, 20).getTime()
+    return metaLine({ ...row, updatedAt }, new Date(2026, 11, 29, 22).getTime(), (text) => text)
+  }
+  expect(age(29)).toMatch(/·.20:00$/)
+  expect(age(27)).toMatch(/27\D+20:00$/)
+})

@@ -1,5 +1,6 @@
 import type { ActivityRow } from '../../kit/status/activity-rows.ts'
 import { CLOCK_TIME, getFormattingLocale, type TextValues } from '../../locales/translate.ts'
+import { calendarDays } from '../../models/core/calendar-days.ts'
 import { STATUS_META } from '../../models/status/status.ts'
 import type { StatusRecord } from '../../models/status/status-types.ts'
 
@@ -54,7 +55,8 @@ function ageText(at: number, now: number, t: Translate): string {
   const minutes = Math.round((now - at) / 60_000)
   if (minutes <= 0) return t('gerade eben')
   if (minutes < 60) return t('vor {count} Min.', { count: minutes })
-  return new Intl.DateTimeFormat(getFormattingLocale(), { ...CLOCK_TIME }).format(at)
+  const date = calendarDays(at, now) > 0 && ({ day: 'numeric', month: 'short' } as const)
+  return new Intl.DateTimeFormat(getFormattingLocale(), { ...date, ...CLOCK_TIME }).format(at)
 }
 
 export function openingLabel(

@@ -155,9 +155,12 @@ function Times({ editor, onEditTimes }: ReviewStepProps) {
       )}
       <p className="field-hint">
         {withoutTimes.length > 0
-          ? t('{channels} hat noch keine Postingzeiten. Beim Speichern werden 9:00 und 18:00 angelegt.', {
-              channels: withoutTimes.map(platformName).join(', '),
-            })
+          ? t(
+              withoutTimes.length === 1
+                ? '{channels} hat noch keine Postingzeiten. Beim Speichern werden 9:00 und 18:00 angelegt.'
+                : '{channels} haben noch keine Postingzeiten. Beim Speichern werden 9:00 und 18:00 angelegt.',
+              { channels: withoutTimes.map(platformName).join(', ') },
+            )
           : t(
               'Ein Entwurf zu jeder markierten Postingzeit. Die Zeiten stellst du unter Postingzeiten ein.',
             )}{' '}
