@@ -69,16 +69,31 @@ function shownTables(code: string): string[] {
   return [...code.matchAll(/\bt\(\s*(\w+)(?:\[|\.\w+[,)])/g)].map(([, name]) => name!)
 }
 
+/** Tells the line of a place in the code, counting on from the last one asked for: most are just below it. */
+function linesOf(code: string): (place: number) => number {
+  let line = 1
+  let begin = 0
+  return (place) => {
+    if (place < begin) [line, begin] = [1, 0]
+    for (let end = code.indexOf('\n', begin); end >= 0 && end < place; end = code.indexOf('\n', begin)) {
+      line++
+      begin = end + 1
+    }
+    return line
+  }
+}
+
 function textsOfFile(file: string, code: string, shownElsewhere: ReadonlySet<string>): CodeText[] {
   const shownHere = new Set(shownTables(code))
   const tables = new Map<string, ESTree.Node | null>()
   const found = new Map<number, CodeText>()
   const bilingual: ESTree.ObjectExpression[] = []
+  const lineOf = linesOf(code)
   const add = (node: ESTree.Node | undefined, usedBy?: CodeText['usedBy']) => {
     const pieces = node?.type === 'JSXText' ? [node.value.trim()] : piecesOf(node)
     if (!node || !pieces || !isWorded(pieces) || found.has(node.start)) return
     found.set(node.start, {
-      place: `${file}:${code.slice(0, node.start).split('\n').length}`,
+      place: `${file}:${lineOf(node.start)}`,
       pieces,
       usedBy,
     })
@@ -129,7 +144,7 @@ function textsOfFile(file: string, code: string, shownElsewhere: ReadonlySet<str
     },
     Literal: (node) => add(node),
     TemplateLiteral: (node) => add(node),
-  }).visit(parseSync(file, code).program)
+  }).visit(parseSync(file, code, { astType: 'js' }).program)
   // German that stands beside other languages needs nothing from the catalogs.
   return [...found]
     .filter(([start]) => !bilingual.some((node) => node.start < start && start < node.end))

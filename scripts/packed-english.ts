@@ -26,12 +26,8 @@ function findParts(codeTexts: readonly CodeText[]): PartsOf {
   }
 }
 
-/** Leaves out the rows that nobody can see, because nothing in the code says their German. */
-export function rowsInUse(
-  catalog: Rows,
-  codeTexts: readonly CodeText[],
-  partsOf: PartsOf = findParts(codeTexts),
-): Record<string, string> {
+/** Tells whether people can see a row: something in this code says its German. */
+function usageBy(codeTexts: readonly CodeText[], partsOf: PartsOf): (german: string) => boolean {
   const pieces = new Set(codeTexts.flatMap((text) => text.pieces))
   const templateParts = codeTexts
     .filter((text) => text.pieces.length > 1)
@@ -39,38 +35,54 @@ export function rowsInUse(
   // Texts are also put together: from a sentence and its neighbour, or around a name.
   const isPutTogether = (german: string) =>
     partsOf(german).some((part) => pieces.has(part)) || templateParts.some((part) => german.includes(part))
-  const isInUse = (german: string) =>
+  return (german) =>
     pieces.has(german) ||
     german.split(/\{\w+\}/).every((piece) => pieces.has(piece) || !/\p{L}/u.test(piece)) ||
     isPutTogether(german)
-  return Object.fromEntries(Object.entries(catalog).filter(([german]) => isInUse(german)))
+}
+
+const rowsWhere = (rows: Rows, isWanted: (german: string) => boolean): Record<string, string> =>
+  Object.fromEntries(Object.entries(rows).filter(([german]) => isWanted(german)))
+
+/** Leaves out the rows that nobody can see, because nothing in the code says their German. */
+export function rowsInUse(catalog: Rows, codeTexts: readonly CodeText[]): Record<string, string> {
+  return rowsWhere(catalog, usageBy(codeTexts, findParts(codeTexts)))
 }
 
 /** Divides the English texts by the code that says their German. */
 export function divideEnglish(catalog: Rows, codeTexts: readonly CodeText[]) {
   const partsOf = findParts(codeTexts)
-  const rowsOf = (isFrom: (file: string) => boolean) =>
-    rowsInUse(
-      catalog,
-      codeTexts.filter(({ place }) => isFrom(root + place.replace(/:\d+$/, ''))),
+  const byFile = Map.groupBy(codeTexts, ({ place }) => root + place.replace(/:\d+$/, ''))
+  const saidBy = (isFrom: (file: string) => boolean) =>
+    usageBy(
+      [...byFile].flatMap(([file, texts]) => (isFrom(file) ? texts : [])),
       partsOf,
     )
   const startFiles = withTheirImports(START)
-  const start = rowsOf((file) => startFiles.has(file))
-  const added = (rows: Rows): Rows =>
-    Object.fromEntries(Object.entries(rows).filter(([german]) => !Object.hasOwn(start, german)))
+  const start = rowsWhere(
+    catalog,
+    saidBy((file) => startFiles.has(file)),
+  )
+  const others = rowsWhere(catalog, (german) => !Object.hasOwn(start, german))
   return {
     start,
     /** Whether a file that loads later says more than that, with all that loads together with it. */
     isNeededFor(file: string): boolean {
       const files = withTheirImports([file])
-      return Object.keys(added(rowsOf((other) => files.has(other)))).length > 0
+      return Object.keys(others).some(saidBy((other) => files.has(other)))
     },
     /** What all files add to it that load later: one file of texts is there sooner than one beside each of them. */
-    later: (): Rows => added(rowsOf((file) => file.startsWith(`${root}src/`))),
+    later: (): Rows =>
+      rowsWhere(
+        others,
+        saidBy((file) => file.startsWith(`${root}src/`)),
+      ),
     /** What reaches the interface as data: from the service, the shell and the files beside them. */
     ofData: (): Rows =>
-      added(rowsOf((file) => !file.startsWith(`${root}src/`) || file.startsWith(`${root}src/models/`))),
+      rowsWhere(
+        others,
+        saidBy((file) => !file.startsWith(`${root}src/`) || file.startsWith(`${root}src/models/`)),
+      ),
   }
 }
 
