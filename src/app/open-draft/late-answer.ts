@@ -92,8 +92,7 @@ export async function answerSlides(
   const { draft } = app.get()
   const slides = draft.editor === editor ? change(draft.slides) : draft.slides
   if (slides === draft.slides) return null
-  const kind = isAnew ? 'new slides' : isStep ? 'answer' : 'edits of others'
-  receive(app, editor, kind, { slides, ...(isAnew && { draftTitle: '' }) })
+  receive(app, editor, isStep ? 'answer' : 'edits of others', { slides, ...(isAnew && { draftTitle: '' }) })
   return 'shown'
 }
 
@@ -139,7 +138,7 @@ async function answerLater(
     const joined = joinEdits({ base: left, mine: answered, theirs: draftPayload(shown.get()) })
     if (!joined) return null
     leftDrafts.set(editor, answered)
-    receive(shown, draft.editor, isAnew ? 'new slides' : 'answer', {
+    receive(shown, draft.editor, 'answer', {
       slides: joined.slides as Slide[],
       ...(isAnew && { draftTitle: '' }),
     })

@@ -121,13 +121,12 @@ export function changeDraft(
 
 /**
  * Changes the slides by something other than this person's hand. An answer that was asked for is an undo step of its
- * own; what others made, or a creation still makes, is none, and stays when steps before it are undone. Whole new slides
- * leave nothing to redo.
+ * own; what others made, or a creation still makes, is none, and stays when steps before it are undone.
  */
 export function receive(
   app: AppController,
   editor: EditorContext,
-  kind: 'answer' | 'new slides' | 'edits of others',
+  kind: 'answer' | 'edits of others',
   change: Partial<OpenDraft>,
 ): void {
   const { draft } = app.get()
@@ -146,15 +145,11 @@ export function receive(
   }
   changeDraft(app, editor, change)
   if (!hasHistory) return
-  const state = snapshotOf(app)
-  if (kind === 'edits of others') {
-    history.join(state)
-    return
-  }
-  history.endGesture()
-  if (kind === 'answer') history.arrive(state, key)
-  else history.observe(state, key)
-  history.endGesture()
+  if (kind === 'answer') {
+    history.endGesture()
+    history.arrive(snapshotOf(app), key)
+    history.endGesture()
+  } else history.join(snapshotOf(app))
 }
 
 function snapshotOf(app: AppController): EditorSnapshot {

@@ -146,6 +146,24 @@ test('whoever looks at an earlier state while a picture arrives can still redo w
   ])
 })
 
+test.each([
+  { answer: 'a translation', texts: ['Drink water in the morning', 'Then go for a walk'] },
+  { answer: 'a shorter text', texts: ['Wasser am Morgen', 'Dann spazieren gehen'] },
+])('what was undone before $answer has no redo that mixes both', async ({ texts }) => {
+  const app = createApp({ id: 'main', name: 'Loma' })
+  app.commands.loadDraft(aDraft('open', ['Am Morgen Wasser trinken', 'Dann spazieren gehen']))
+  const { editor, draw, commands } = openEditor(app)
+  commands.updateSlide({ title: 'Am frühen Morgen Wasser trinken' }, 0)
+  draw()
+  commands.undo()
+  draw()
+  const slides = app.get().draft.slides.map((slide, index) => ({ ...slide, title: texts[index]! }))
+  receive(app, editor, 'answer', { slides })
+  draw()
+  commands.redo()
+  expect(app.get().draft.slides.map(({ title }) => title)).toEqual(texts)
+})
+
 test('a slideshow that was written anew twice has no redo that mixes both', async () => {
   const app = createApp({ id: 'main', name: 'Loma' })
   app.commands.loadDraft(aDraft('open', ['A', 'B']))

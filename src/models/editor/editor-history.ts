@@ -3,7 +3,7 @@ import { isRecord } from '../core/json.ts'
 import type { PendingTranslation } from '../drafts/draft-types.ts'
 import type { Slide } from '../slide/slide-types.ts'
 import { createSlideKeys, type SlideKeys } from './slide-keys.ts'
-import { changeKnownSlides, type KnownSlides } from './undo-slides.ts'
+import { areMixed, changeKnownSlides, type KnownSlides } from './undo-slides.ts'
 
 /*
  * Undo and redo. The editor hands over its state after every render, and whatever differs from the last
@@ -46,7 +46,7 @@ export interface EditorHistoryOptions<Meta> {
 export interface EditorHistory<Meta> {
   /** Records the state; answers whether the timeline changed. Another context key starts a new one. */
   observe(state: EditorSnapshot, contextKey: unknown, at?: number): boolean
-  /** As `observe`, for what was asked for earlier: whoever has undone steps since can still redo them. */
+  /** As `observe`, for what was asked for earlier: steps undone since can still be redone if they changed something else. */
   arrive(state: EditorSnapshot, contextKey: unknown): void
   /** Takes over what came from elsewhere: no step, and no other step takes it back unless both changed the same. */
   join(state: EditorSnapshot): void
@@ -300,8 +300,11 @@ export function createEditorHistory<Meta = string>({
   }
 
   function arrive(state: EditorSnapshot, key: unknown): void {
-    const undone = steps.slice(index + 1)
-    if (observe(state, key)) steps.push(...undone)
+    const [before, undone] = [now, steps.slice(index + 1)]
+    const redone = undone.at(-1)?.state
+    if (!observe(state, key) || !before || !redone) return
+    const [base, mine, theirs] = [before, redone, now!].map(({ slides }) => known.get(slides)!)
+    if (!areMixed({ base: base!, mine: mine!, theirs: theirs! })) steps.push(...undone)
   }
 
   function join(state: EditorSnapshot): void {

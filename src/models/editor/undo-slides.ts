@@ -27,3 +27,10 @@ export function changeKnownSlides({
   // Others may have deleted the rest, and no slideshow is without any.
   return changed.size > 0 ? changed : shown
 }
+
+/** Whether two changes of the same slides met in one place, such as a text: both together would be neither. */
+export const areMixed = ({ base, mine, theirs }: Record<'base' | 'mine' | 'theirs', KnownSlides>): boolean =>
+  [...base].some(([key, slide]) => {
+    const versions = { base: slide, mine: mine.get(key), theirs: theirs.get(key) }
+    return versions.mine && versions.theirs && joinSlide(versions, false) === null
+  })
