@@ -20,7 +20,7 @@ import type { AiRouter } from './ai-router.ts'
 import { isAiSpeed, normalizeSpeedOverrides, speedOptions } from './ai-speed.ts'
 import type { ChatGPTPlan } from './chatgpt/chatgpt-plan.ts'
 import { findProvider } from './providers/catalog.ts'
-import { planTasksOf, type TaskRouting, unsettledMoves } from './task-routing.ts'
+import { lentMoves, type TaskRouting, unsettledMoves } from './task-routing.ts'
 
 export interface AiProviderRoutesOptions {
   store: DocumentStore
@@ -140,9 +140,9 @@ export function createAiProviderRoutes(options: AiProviderRoutesOptions): RouteH
     const preferences = changedPreferences(before, input)
     const isChoice = ['textProvider', 'visionProvider', 'imageProvider'].some((field) => field in input)
     const stored = routing.movesOf(id)
-    const unsettled = unsettledMoves(stored, before, preferences)
-    const lent = input.untilPlanIsBack === true ? planTasksOf(before) : []
-    const moves = isChoice ? { ...unsettled, planTasks: [...unsettled.planTasks, ...lent] } : stored
+    const chosenMoves = () =>
+      input.isLent === true ? lentMoves(stored, before) : unsettledMoves(stored, before, preferences)
+    const moves = isChoice ? chosenMoves() : stored
     if (id === LEGACY_WORKSPACE_ID) {
       const { textProvider: aiProvider, textModel: aiModel } = preferences
       store.put('settings', {

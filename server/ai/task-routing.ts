@@ -77,6 +77,12 @@ export function unsettledMoves(moves: JsonRecord, before: AiPreferences, chosen:
   return isNone ? NO_MOVES : { ...NO_MOVES, ...moves, planTasks, keyTasks }
 }
 
+/** Who only stands in gives each task back as soon as its own provider can answer again. */
+export const lentMoves = (moves: JsonRecord, before: AiPreferences): JsonRecord => ({
+  ...moves,
+  planTasks: [...new Set([...storedPlanTasks(moves), ...planTasksOf(before)])],
+})
+
 /**
  * The changes that bring every task to a provider that can do it; null where none is needed or none helps. What the
  * plan did goes back to it, since a key bills each call, and what one key did for another goes back to that one.
@@ -113,11 +119,13 @@ export function movedTasks(
       continue
     }
     if (canAnswer(findProvider(current)) && !isPlanBack) continue
-    // Whoever chose a key has chosen who pays. Only the plan, which bills no call, takes over from it by itself.
+    // Whoever chose a key has chosen who pays. By themselves, only the plan, which bills no call, takes over from it, and
+    // who is paid for the texts, to look at pictures.
     const isChosenKey = !wasPlans && current !== PLAN
+    const writer = kind === 'vision' ? (changes.textProvider ?? preferences.textProvider) : PLAN
     // In the order in which they are shown.
     const next = Object.values(PROVIDER_CATALOG).find(
-      (provider) => canAnswer(provider) && (provider.id === PLAN || !isChosenKey),
+      (provider) => canAnswer(provider) && (!isChosenKey || [PLAN, writer].includes(provider.id)),
     )
     if (isPlanBack && own?.isPlans) delete keyTasks[kind]
     // After a sign-out, tasks may wait for a provider that never had a key.

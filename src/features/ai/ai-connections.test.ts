@@ -92,16 +92,16 @@ test('what a lost plan did goes to a key, and back to the plan as soon as it is 
   await removeKey('anthropic')
   expect((await tasksOf())[0]).toBe('chatgpt')
   await rename(`${codex.binary}-gone`, codex.binary)
-  for (const untilPlanIsBack of [true, false]) {
+  for (const isLent of [true, false]) {
     await revokeSignIn()
     await work(workspace)
     // Whoever changes another key has not decided to pay for each call.
     await removeKey('anthropic')
     expect((await tasksOf())[0]).toBe('chatgpt')
-    const body = { textProvider: 'openai', untilPlanIsBack }
+    const body = { textProvider: 'openai', isLent }
     await service.request('/api/ai/preferences', { body, workspace })
     await signIn()
-    expect((await tasksOf())[0]).toBe(untilPlanIsBack ? 'chatgpt' : 'openai')
+    expect((await tasksOf())[0]).toBe(isLent ? 'chatgpt' : 'openai')
   }
 })
 
@@ -112,7 +112,7 @@ test('a refused plan that answers again has its tasks back without a new sign-in
     .id
   await revokeSignIn()
   await work(workspace)
-  const body = { textProvider: 'openai', untilPlanIsBack: true }
+  const body = { textProvider: 'openai', isLent: true }
   await service.request('/api/ai/preferences', { body, workspace })
   await codex.behave({ appServer: [{ answer: BRAND_IDEAS }] })
   await work('main')
@@ -263,7 +263,12 @@ test('the key that was chosen for a brand is replaced by no other client’s, wh
     }
   }
 
-  // Whoever chooses meanwhile has decided.
+  // Whoever lets another one stand in gets them back. Whoever chooses meanwhile has decided.
+  await removeKey('anthropic')
+  const standIn = { textProvider: 'openai', isLent: true }
+  await service.request('/api/ai/preferences', { body: standIn, workspace })
+  await saveKey('anthropic')
+  expect(await texts()).toEqual(own)
   await removeKey('anthropic')
   await choose(['openai', 'gpt-6-astra'])
   await saveKey('anthropic')
@@ -274,6 +279,18 @@ test('the key that was chosen for a brand is replaced by no other client’s, wh
   await removeKey('anthropic')
   await saveKey('anthropic')
   expect((await texts())[0]).toBe('chatgpt')
+})
+
+test('whoever writes a brand’s texts also looks at its templates once the key for that is gone', async () => {
+  await chatgpt({ action: 'logout' })
+  for (const provider of ['openai', 'anthropic']) await saveKey(provider)
+  const body = { textProvider: 'openai', visionProvider: 'anthropic' }
+  await service.request('/api/ai/preferences', { body })
+  const viewer = async () => (await read()).catalog?.preferences?.visionProvider
+  await removeKey('anthropic')
+  expect(await viewer()).toBe('openai')
+  await saveKey('anthropic')
+  expect(await viewer()).toBe('anthropic')
 })
 
 test('a brand whose key is gone still hears of it when ChatGPT takes its own tasks back', async () => {

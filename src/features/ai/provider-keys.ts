@@ -35,7 +35,7 @@ export async function saveProviderKey(provider: AiProvider, apiKey: string): Pro
   const setup = await refreshAiSetup(brand)
   const { text } = activeProviders(setup)
   if (aiKeyStatus(setup) !== 'missing' || text === provider.id || !provider.capabilities?.text) return
-  await routeToKeyProvider({ ...routesTo(provider), untilPlanIsBack: true }, brand)
+  await routeToKeyProvider({ ...routesTo(provider), isLent: true }, brand)
   await refreshAiSetup(brand)
 }
 
@@ -60,7 +60,7 @@ export function substituteFor(setup: AiSetup): { provider: AiProvider; routing: 
   const { imageProvider, imageModel, ...others } = routesTo(provider)
   const pictures = imageProvider ? { imageProvider, imageModel } : {}
   const routing = images ? pictures : { ...others, ...pictures }
-  return { provider, routing: { ...routing, untilPlanIsBack: true } }
+  return { provider, routing: { ...routing, isLent: true } }
 }
 
 export async function handTasksOver(routing: JsonRecord): Promise<void> {
