@@ -111,7 +111,9 @@ export function movedTasks(
     if (planIsLost && current === PLAN) continue
     const own = keyTasks[kind]
     const isOnPlan = current === PLAN && canAnswer(PROVIDER_CATALOG[PLAN])
-    if (own && !isOnPlan && !isPlanBack && canAnswer(findProvider(own.provider))) {
+    // What the plan did for a chosen key waits for that one again when the plan is signed out.
+    const isBack = own && (canAnswer(findProvider(own.provider)) || (current === PLAN && !own.isPlans))
+    if (isBack && !isOnPlan && !isPlanBack) {
       changes[`${kind}Provider`] = own.provider
       changes[`${kind}Model`] = own.model
       delete keyTasks[kind]

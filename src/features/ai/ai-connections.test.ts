@@ -279,6 +279,10 @@ test('the key that was chosen for a brand is replaced by no other client’s, wh
   await removeKey('anthropic')
   await saveKey('anthropic')
   expect((await texts())[0]).toBe('chatgpt')
+  // Without it, they are its own key's again, and no other's.
+  await removeKey('anthropic')
+  await chatgpt({ action: 'logout' })
+  expect(await texts()).toEqual(own)
 })
 
 test('whoever writes a brand’s texts also looks at its templates once the key for that is gone', async () => {
