@@ -520,6 +520,16 @@ test('whoever opens another brand instead of an answer gets no automation', asyn
   expect(bodies).toMatchObject([{ delivery: 'approval' }])
 })
 
+test('a slideshow that is finished once another brand is open says where it was saved', async () => {
+  const createSlideshow = async () => {
+    setActiveWorkspace({ id: 'other', name: 'Other' })
+    return { savedId: 'new' }
+  }
+  leave.push(registerAgentSurface('app', { ...agentSurface('app')!, createSlideshow }))
+  const [made] = await run([['slideshow.create', { idea: 'Zahnen' }]], () => true)
+  expect(made).toMatchObject({ ok: true, text: expect.stringMatching(/^main: .*gespeichert/) })
+})
+
 test('after a switch of brand that failed, nothing reaches the brand that stayed open', async () => {
   const results = await run(
     [

@@ -302,11 +302,14 @@ async function runAgentAction(run: Run): Promise<ActionDone> {
       )
     case 'slideshow.create': {
       report(t('Schreibe die Slides …'))
+      const home = activeWorkspaceId()
       const created = await appSurface().createSlideshow(args)
       if (!('opened' in created)) rememberWritten(args)
       if ('savedId' in created) {
         const text = t('Deine neue Version ist fertig und unter Entwürfe gespeichert.')
-        return { text, slideshow: created.savedId }
+        // The brand that is open by now has no such draft.
+        const left = activeWorkspaceId() !== home && run.context.workspaces.find(({ id }) => id === home)
+        return { text: left ? `${left.brand || left.name}: ${text}` : text, slideshow: created.savedId }
       }
       if ('draftId' in created) await opens(() => openSlideshow() === created.draftId)
       if (!('opened' in created)) return done(t('Slideshow ist offen.'))
