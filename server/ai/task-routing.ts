@@ -112,11 +112,11 @@ export function movedTasks(
     const own = keyTasks[kind]
     const isOnPlan = current === PLAN && canAnswer(PROVIDER_CATALOG[PLAN])
     // What the plan did for a chosen key waits for that one again when the plan is signed out.
-    const isBack = own && (canAnswer(findProvider(own.provider)) || (current === PLAN && !own.isPlans))
-    if (isBack && !isOnPlan && !isPlanBack) {
+    const isThere = own && canAnswer(findProvider(own.provider))
+    if (own && (isThere || (current === PLAN && !own.isPlans)) && !isOnPlan && !isPlanBack) {
       changes[`${kind}Provider`] = own.provider
       changes[`${kind}Model`] = own.model
-      delete keyTasks[kind]
+      if (isThere) delete keyTasks[kind]
       if (!own.isPlans) returned.push(kind)
       continue
     }
@@ -148,12 +148,16 @@ export function movedTasks(
     const isNoted = Object.keys(keyTasks).length > Object.keys(storedKeyTasks(stored)).length
     return isNoted ? { keyTasks } : null
   }
-  const planTasksNow = planTasksOf({ ...preferences, ...changes })
+  const after = { ...preferences, ...changes }
+  const planTasksNow = planTasksOf(after)
   const left = [...new Set([...planTasks, ...planTasksOf(preferences)])].filter(
     (kind) => !planTasksNow.includes(kind) && !returned.includes(kind),
   )
-  const stillGone = Object.values(keyTasks).find(({ provider }) => provider === stored?.movedFrom)
-  return { ...changes, movedFrom: movedFrom || stillGone?.provider || null, planTasks: left, keyTasks }
+  const gone = textForm(stored?.movedFrom)
+  const isStillGone = tasks.some(
+    ({ kind }) => keyTasks[kind]?.provider === gone && after[`${kind}Provider`] !== gone,
+  )
+  return { ...changes, movedFrom: movedFrom || (isStillGone ? gone : null), planTasks: left, keyTasks }
 }
 
 interface TaskRoutingOptions {

@@ -275,6 +275,10 @@ test('the key that was chosen for a brand is replaced by no other client’s, wh
   expect(await texts()).toEqual(['openai', 'gpt-6-astra'])
   // A key bills each call: what the plan has taken over stays there.
   await choose(own)
+  for (const provider of ['chatgpt', 'openai']) {
+    const body = { visionProvider: provider, imageProvider: provider }
+    await service.request('/api/ai/preferences', { body, workspace })
+  }
   await signIn()
   await removeKey('anthropic')
   await saveKey('anthropic')
@@ -282,6 +286,10 @@ test('the key that was chosen for a brand is replaced by no other client’s, wh
   // Without it, they are its own key's again, and no other's.
   await removeKey('anthropic')
   await chatgpt({ action: 'logout' })
+  expect(await texts()).toEqual(own)
+  expect((await service.request('/api/ai/providers', { workspace })).body.movedFrom).toBeNull()
+  await service.request('/api/ai/preferences', { body: standIn, workspace })
+  await saveKey('anthropic')
   expect(await texts()).toEqual(own)
 })
 
