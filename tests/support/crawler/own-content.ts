@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { offlineRewrite } from '../../../server/assistant/offline-turn.ts'
@@ -5,6 +6,7 @@ import { stubCriticReview } from '../../../server/decks/critic-review.ts'
 import { offlineRemixAnswers, STUB_MEANING } from '../../../server/remix/remix-stub.ts'
 import { offlineHooks } from '../../../server/writing/offline-texts.ts'
 import { offlineCreatorPlan } from '../../../src/models/creator/creator-plan.ts'
+import { subjects } from '../../../src/models/creator/idea-subjects.ts'
 import { KINDS } from '../../../src/models/creator/preview-copy.ts'
 import { REMIX_SAMPLE_COPY } from '../../../src/models/remix/remix-preview.ts'
 import { researchQueryPlan } from '../../../src/models/research/query-plans.ts'
@@ -21,6 +23,13 @@ export interface OwnContent {
 const OWN_WORDS = /error|message|reason/i
 const SEARCHED = /^benefit$/
 const NAMES = /^(title|name|handle|expectedHandle)$/
+
+/** What stands in for a model says it within its code, in the language of whoever asks. */
+const MODELS = ['server/assistant/offline-turn.ts', 'src/models/creator/offline-outline.ts']
+const answersOf = (file: string): string[] => {
+  const code = readFileSync(new URL(`../../../${file}`, import.meta.url), 'utf8')
+  return [...code.matchAll(/['`]([^'`$\n]{4,})/g)].map(([, text = '']) => text)
+}
 
 /** Reads what is stored in a library that no service has open. */
 export function readOwnContent(data: string): OwnContent {
@@ -64,7 +73,7 @@ export function readOwnContent(data: string): OwnContent {
   const blueprint = offlineRemixAnswers.answer({ task: 'reference', imageCount: 6 })
   const asked = { hook: '{hook}', body: '', topic: '', format: '', brand: '', slides: [] }
   const hooks = (['de', 'en'] as const).map((language) => offlineHooks({ ...asked, language }))
-  read([STARTER_TEMPLATES, KINDS, REMIX_SAMPLE_COPY, STUB_MEANING])
+  read([MODELS.map(answersOf), subjects, STARTER_TEMPLATES, KINDS, REMIX_SAMPLE_COPY, STUB_MEANING])
   read([planned, review, rewritten, versions, blueprint, hooks])
 
   const all = [...written].join('\n').toLowerCase()

@@ -64,6 +64,12 @@ export function textFaults(texts: readonly string[], locale: 'en' | 'de', own: O
       const [, ...parts] = sentence.exec(text) ?? []
       return parts.length > 0 && textFaults(parts, locale, own).length === 0
     })
+  /** A film's captions run from one text of a slide into the next. */
+  const isJoined = (text: string): boolean => {
+    const words = text.replace(/[.?!]$/, '').split(' ')
+    const isHeld = (from: number, to: number) => to - from > 1 && own.holds(words.slice(from, to).join(' '))
+    return words.some((_, index) => isHeld(0, index) && isHeld(index, words.length))
+  }
   return texts.flatMap((whole) => {
     const text = own.without(whole)
     // A caption made of several titles may end within one.
@@ -73,7 +79,7 @@ export function textFaults(texts: readonly string[], locale: 'en' | 'de', own: O
       .trim()
     // A hook puts several of a slide's texts into one.
     const isOwn = rest.length > 12 && rest.split(/[.?!]\s*/).every((part) => own.holds(part))
-    if (own.holds(whole) || own.holds(text) || isOwn) return []
+    if (own.holds(whole) || own.holds(text) || isOwn || isJoined(whole)) return []
     const faults: TextFault[] = []
     if (rawWords.test(text.replace(idAlone, ''))) faults.push({ kind: 'raw', text: whole })
     const isForeign =
