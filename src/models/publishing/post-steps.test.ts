@@ -51,12 +51,6 @@ test.each<[string, Partial<ListedPublication>, string, string[]]>([
     ['renew', 'cancel', 'plan', 'again'],
   ],
   ['not sent at its time', { ...planned('missed') }, 'missed', ['plan', 'send', 'cancel', 'again', 'trash']],
-  [
-    'to be looked at again since its time came',
-    { scheduledAt: at, scheduleMode: 'review-at-due-time' },
-    'missed',
-    ['plan', 'send', 'cancel', 'again', 'trash'],
-  ],
   ['edited since', { slideshow: 'edited' }, 'changed', ['renew', 'again', 'trash']],
   ['with slides that a channel has already', { slideshow: 'posted' }, 'posted', ['renew', 'again', 'trash']],
   [

@@ -225,7 +225,7 @@ export function postState(post: ListedPost, channel: string): PostState {
   if (post.planned && ['missed', 'failed'].includes(post.planned.state)) return 'missed'
   if (post.planned) return 'planned'
   if (post.status === 'scheduled') return 'planned'
-  return post.scheduledAt ? 'missed' : 'waiting'
+  return isTimed(post) ? 'missed' : 'waiting'
 }
 
 /** A new one is to take its place: it shows an earlier version of its slideshow, would double what is out, or can't
@@ -418,7 +418,7 @@ export function channelSteps(post: ListedPost, channel: string): readonly PostSt
     stop: !state?.stopping && (stands !== 'waiting' || (isShort && isShortDue(post))),
     plan: !isShort && (post.status === 'scheduled' || (mayGetTime && !post.isEarlierVersion)),
     cancel:
-      (!isServed(post, channel) && (post.status === 'scheduled' || Boolean(post.scheduledAt))) ||
+      (!isServed(post, channel) && (post.status === 'scheduled' || isTimed(post))) ||
       state?.status === 'uncertain',
     reconnect: stands === 'signed-out' || state?.issue?.kind === 'reconnect',
     // A single channel that has its post already needs nobody.

@@ -203,3 +203,11 @@ describe('a whole publication', () => {
     expect(publicationStatus({ status: 'published' }).status.state).toBe('uncertain')
   })
 })
+
+test('a post that was to be looked at again asks for its owner once that time has come', () => {
+  const channels = { tiktok: { status: 'ready' } }
+  const post = { channels, scheduledAt: '2026-12-02T10:00:00Z', scheduleMode: 'review-at-due-time' } as const
+  expect(publicationStatus({ ...post, status: 'scheduled' }).status.state).toBe('waiting')
+  expect(publicationStatus({ ...post, status: 'ready' }).status.state).toBe('needs-you')
+  expect(publicationStatus({ ...post, status: 'ready', scheduledAt: null }).status.state).toBe('waiting')
+})

@@ -191,6 +191,9 @@ export function publicationChannelStatus(
       // A Short that is queued has been sent off, and waits for the one before it.
       if (publication && publication.status !== 'ready' && channel === 'youtube')
         return makeStatus('waiting', { detail: 'Wartet auf den Videostart.' })
+      // Its owner wanted to look at it again by now.
+      if (publication?.status === 'ready' && publication.scheduledAt && !isTimed(publication))
+        return makeStatus('needs-you', { detail: 'Nichts wurde gesendet.', next: 'Jetzt senden' })
       return makeStatus('waiting', {
         label: 'Noch nicht gesendet',
         detail: publication?.youtubeOnlyPreparation ? 'Bereit für den YouTube-Start.' : '',
