@@ -117,7 +117,11 @@ export function createAiProviderRoutes(options: AiProviderRoutesOptions): RouteH
       await settleTasks()
       return { ...removed }
     }
-    if (input.action === 'test') return { ...(await testKey(provider.id)) }
+    if (input.action === 'test') {
+      const tested = await testKey(provider.id)
+      await settleTasks()
+      return { ...tested }
+    }
     if (input.action) throw new AppError('Unbekannte Schlüssel-Aktion.')
 
     const apiKey = textForm(input.apiKey).trim()
@@ -140,9 +144,8 @@ export function createAiProviderRoutes(options: AiProviderRoutesOptions): RouteH
     const preferences = changedPreferences(before, input)
     const isChoice = ['textProvider', 'visionProvider', 'imageProvider'].some((field) => field in input)
     const stored = routing.movesOf(id)
-    const chosenMoves = () =>
-      input.isLent === true ? lentMoves(stored, before) : unsettledMoves(stored, before, preferences)
-    const moves = isChoice ? chosenMoves() : stored
+    const movesAfter = input.isLent === true ? lentMoves : unsettledMoves
+    const moves = isChoice ? movesAfter(stored, before, preferences) : stored
     if (id === LEGACY_WORKSPACE_ID) {
       const { textProvider: aiProvider, textModel: aiModel } = preferences
       store.put('settings', {

@@ -101,8 +101,13 @@ export function createAi({ core, credentials, tasks, workspaceFor, ...others }: 
     const providers = Object.entries({ ...keys, chatgpt: signedIn }).flatMap(([id, isThere]) =>
       isThere ? id : [],
     )
+    const isRefused = (id: string) => {
+      const test = id === 'chatgpt' ? null : credentials.lastTest(id)
+      return test !== null && (!test.valid || test.isSpent === true)
+    }
     return {
       providers: new Set(providers),
+      refused: new Set(providers.filter(isRefused)),
       planDraws: planDraws(plan),
       planIsLost: keepsSignIn && !signedIn,
     }

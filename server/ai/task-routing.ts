@@ -8,6 +8,8 @@ import { type AiProvider, findProvider, PROVIDER_CATALOG, type ProviderId } from
 /** What can answer now. */
 export interface Connected {
   providers: ReadonlySet<string>
+  /** Keys that were refused, or had no credit, when they were last used. */
+  refused: ReadonlySet<string>
   /** Not every ChatGPT plan makes pictures. */
   planDraws: boolean
   /** It can't answer, though nobody signed out. Its tasks stay until somebody decides, since a key bills each call. */
@@ -78,10 +80,16 @@ export function unsettledMoves(moves: JsonRecord, before: AiPreferences, chosen:
 }
 
 /** Who only stands in gives each task back as soon as its own provider can answer again. */
-export const lentMoves = (moves: JsonRecord, before: AiPreferences): JsonRecord => ({
-  ...moves,
-  planTasks: [...new Set([...storedPlanTasks(moves), ...planTasksOf(before)])],
-})
+export function lentMoves(moves: JsonRecord, before: AiPreferences, chosen: AiPreferences): JsonRecord {
+  const planTasks = [...new Set([...storedPlanTasks(moves), ...planTasksOf(before)])]
+  const keyTasks = storedKeyTasks(moves)
+  for (const { kind } of tasks) {
+    const [provider, model] = [before[`${kind}Provider`], before[`${kind}Model`]]
+    if (provider === PLAN || provider === chosen[`${kind}Provider`]) continue
+    keyTasks[kind] ??= { provider, model, isPlans: planTasks.includes(kind) }
+  }
+  return { ...moves, planTasks, keyTasks }
+}
 
 /**
  * The changes that bring every task to a provider that can do it; null where none is needed or none helps. What the
@@ -89,7 +97,7 @@ export const lentMoves = (moves: JsonRecord, before: AiPreferences): JsonRecord 
  */
 export function movedTasks(
   preferences: AiPreferences,
-  { providers, planDraws, planIsLost }: Connected,
+  { providers, refused, planDraws, planIsLost }: Connected,
   stored: JsonRecord | null,
   connectedBefore: readonly unknown[],
 ): (Partial<AiPreferences> & Partial<Moves>) | null {
@@ -112,7 +120,7 @@ export function movedTasks(
     const own = keyTasks[kind]
     const isOnPlan = current === PLAN && canAnswer(PROVIDER_CATALOG[PLAN])
     // What the plan did for a chosen key waits for that one again when the plan is signed out.
-    const isThere = own && canAnswer(findProvider(own.provider))
+    const isThere = own && canAnswer(findProvider(own.provider)) && !refused.has(own.provider)
     if (own && (isThere || (current === PLAN && !own.isPlans)) && !isOnPlan && !isPlanBack) {
       changes[`${kind}Provider`] = own.provider
       changes[`${kind}Model`] = own.model

@@ -225,6 +225,32 @@ test('while an account has no credit, another key that is there can take its tas
   expect(substituteFor(await read())).toBeNull()
 })
 
+test.each([
+  { key: 'was refused', code: 'invalid_api_key', status: 401, mend: () => saveKey('openai') },
+  {
+    key: 'had no credit',
+    code: 'insufficient_quota',
+    status: 429,
+    mend: () => service.request('/api/ai/credentials', { body: { provider: 'openai', action: 'test' } }),
+  },
+])('a key that $key has its tasks back from the one that stood in, once it works', async (lost) => {
+  for (const provider of ['openai', 'anthropic']) await saveKey(provider)
+  const own = { textProvider: 'openai', textModel: 'gpt-6-luna', visionProvider: 'openai' }
+  await service.request('/api/ai/preferences', { body: own })
+  const preferences = async () => (await read()).catalog?.preferences
+  fakes.behave = () => lost
+  await work('main')
+  fakes.behave = () => 'good'
+  const { provider, routing } = substituteFor(await read())!
+  await service.request('/api/ai/preferences', { body: routing })
+  // Another key that comes or goes changes nothing about it.
+  await saveKey('gemini')
+  await removeKey('gemini')
+  expect((await preferences())?.textProvider).toBe(provider.id)
+  await lost.mend()
+  expect(await preferences()).toMatchObject(own)
+})
+
 test('what a key did that stayed on the old computer can be taken over by the plan', async () => {
   await signIn()
   await saveKey('openai')
