@@ -201,7 +201,7 @@ export class PublisherWorld {
     this.store.put('publication', first)
     this.youtube = new ShortsInTurn({
       publicationOf: (id) => this.store.get<StoredPublication>('publication', id),
-      now: () => new Date(this.clock).toISOString(),
+      now: () => new Date(this.now()).toISOString(),
       upload: (publication) => this.upload(publication),
     })
     const put = <T extends { id: string }>(kind: string, document: T): T => {
@@ -211,7 +211,7 @@ export class PublisherWorld {
       return stored
     }
     const video = this.youtube.services
-    this.service = new PostingService({ data, store: this.store, put, now: () => this.clock, video })
+    this.service = new PostingService({ data, store: this.store, put, now: () => this.now(), video })
   }
 
   async close(): Promise<void> {
@@ -242,6 +242,12 @@ export class PublisherWorld {
   }
 
   // The service
+
+  /** Time passes with each look at the clock: what was sent off is later than what had been prepared by then. */
+  private now(): number {
+    this.clock += 1
+    return this.clock
+  }
 
   private get publisher(): Publisher {
     return this.service.publisher
