@@ -11,7 +11,12 @@ export default class SummaryReporter implements Reporter {
     const { state } = test.result()
     if (state === 'passed') this.passed++
     if (state === 'failed') this.failed++
-    if (test.diagnostic()?.flaky) this.shaky.push(`${test.module.relativeModuleId}: ${test.fullName}`)
+    if (test.diagnostic()?.flaky) {
+      // What had failed at first.
+      const [reason] = test.result().errors ?? []
+      const why = reason?.message.split('\n').slice(0, 12).join('\n').slice(0, 1500)
+      this.shaky.push([`${test.module.relativeModuleId}: ${test.fullName}`, why].join('\n'))
+    }
   }
 
   onTestRunEnd(modules: readonly TestModule[], errors: readonly unknown[]): void {
