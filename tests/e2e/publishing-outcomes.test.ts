@@ -59,6 +59,9 @@ async function changeBrand(name: string): Promise<void> {
   await page.getByRole('menuitemradio', { name }).click()
 }
 
+/** In the open dialog: the one before it may still be on its way out. */
+const chooseReel = () => page.getByRole('radiogroup', { name: 'Instagram format' }).getByText('Reel').click()
+
 async function compose(text: string): Promise<void> {
   await page.getByRole('textbox', { name: 'Title', exact: true }).fill(title)
   await page.getByRole('textbox', { name: 'Description', exact: true }).fill(text)
@@ -332,7 +335,7 @@ async function leaveWhilePreparing(
   await button(/^Publish(?!ed)/)
     .last()
     .click()
-  if (isReel) await page.getByText('Reel', { exact: true }).click()
+  if (isReel) await chooseReel()
   await compose(text)
   await button('Send now').click()
   await asked.promise
@@ -506,7 +509,7 @@ test('whoever gives the film another sound while its reel is being prepared send
   await button(/^Publish(?!ed)/)
     .last()
     .click()
-  await page.getByText('Reel', { exact: true }).click()
+  await chooseReel()
   await compose(text)
   // Its pictures are on their way by the time another window changes it once more.
   let isChanged = false
