@@ -164,6 +164,34 @@ test.each([
   expect(app.get().draft.slides.map(({ title }) => title)).toEqual(texts)
 })
 
+test('what was undone before two answers can be redone up to where the last one changed the same', () => {
+  const app = createApp({ id: 'main', name: 'Loma' })
+  app.commands.loadDraft(aDraft('open', ['Am Morgen Wasser trinken', 'B', 'C']))
+  const { editor, draw, commands } = openEditor(app)
+  const act = (step: () => void) => {
+    step()
+    draw()
+    commands.seal()
+  }
+  const answer = (title: string) => {
+    const { slides } = app.get().draft
+    act(() => receive(app, editor, 'answer', { slides: slides.with(0, { ...slides[0]!, title }) }))
+  }
+  act(() => commands.updateSlide({ title: 'Mine' }, 1))
+  act(() => commands.updateSlide({ title: 'Mine, too' }, 2))
+  act(commands.undo)
+  answer('Wasser am Morgen')
+  act(commands.undo)
+  act(commands.undo)
+  answer('Drink water in the morning')
+  for (let count = 0; count < 3; count++) act(commands.redo)
+  expect(app.get().draft.slides.map(({ title }) => title)).toEqual([
+    'Drink water in the morning',
+    'Mine',
+    'C',
+  ])
+})
+
 test('a slideshow that was written anew twice has no redo that mixes both', async () => {
   const app = createApp({ id: 'main', name: 'Loma' })
   app.commands.loadDraft(aDraft('open', ['A', 'B']))
