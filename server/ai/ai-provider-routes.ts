@@ -3,11 +3,7 @@ import type { ChatGPTQuickStatus } from '../../src/models/ai/chatgpt-status.ts'
 import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
-import {
-  LEGACY_WORKSPACE_ID,
-  type Workspace,
-  workspaceFromRequest,
-} from '../../src/models/workspace/workspaces.ts'
+import { type Workspace, workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
 import { madeOnThisMac } from '../core/callers.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import type { ProviderCredentialStore } from '../core/provider-credentials.ts'
@@ -20,7 +16,7 @@ import type { AiRouter } from './ai-router.ts'
 import { isAiSpeed, normalizeSpeedOverrides, speedOptions } from './ai-speed.ts'
 import type { ChatGPTPlan } from './chatgpt/chatgpt-plan.ts'
 import { findProvider } from './providers/catalog.ts'
-import { lentMoves, type TaskRouting, unsettledMoves } from './task-routing.ts'
+import type { TaskRouting } from './task-routing.ts'
 
 export interface AiProviderRoutesOptions {
   store: DocumentStore
@@ -140,25 +136,9 @@ export function createAiProviderRoutes(options: AiProviderRoutesOptions): RouteH
     routing.settle().catch((error) => console.error('AI tasks not moved:', messageOf(error)))
 
   function savePreferences(id: string, input: JsonRecord): AiPreferences {
-    const before = preferencesOf(id)
-    const preferences = changedPreferences(before, input)
+    const preferences = changedPreferences(preferencesOf(id), input)
+    routing.choose(id, preferences, { isLent: input.isLent === true })
     const isChoice = ['textProvider', 'visionProvider', 'imageProvider'].some((field) => field in input)
-    const stored = routing.movesOf(id)
-    const movesAfter = input.isLent === true ? lentMoves : unsettledMoves
-    const moves = isChoice ? movesAfter(stored, before, preferences) : stored
-    if (id === LEGACY_WORKSPACE_ID) {
-      const { textProvider: aiProvider, textModel: aiModel } = preferences
-      store.put('settings', {
-        ...store.get('settings', 'main'),
-        id: 'main',
-        ...preferences,
-        aiProvider,
-        aiModel,
-        ...moves,
-      })
-    } else {
-      store.put('workspace-ai', { id, ...preferences, ...moves })
-    }
     if (isChoice) options.onSettled()
     return preferences
   }

@@ -98,18 +98,20 @@ export function createAi({ core, credentials, tasks, workspaceFor, ...others }: 
       chatgpt.status(),
       chatgpt.keepsSignIn(),
     ])
-    const providers = Object.entries({ ...keys, chatgpt: signedIn }).flatMap(([id, isThere]) =>
+    // Its tasks stay with a plan that can't answer though nobody signed out.
+    const isPlanThere = signedIn || keepsSignIn
+    const providers = Object.entries({ ...keys, chatgpt: isPlanThere }).flatMap(([id, isThere]) =>
       isThere ? id : [],
     )
-    const isRefused = (id: string) => {
-      const test = id === 'chatgpt' ? null : credentials.lastTest(id)
-      return test !== null && (!test.valid || test.isSpent === true)
-    }
+    const tested = (id: string) => (id === 'chatgpt' ? null : credentials.lastTest(id))
+    const isRefused = (id: string) =>
+      id === 'chatgpt' ? !signedIn : tested(id)?.valid === false || tested(id)?.isSpent === true
+    const isDrawless = (id: string) =>
+      id === 'chatgpt' ? signedIn && !planDraws(plan) : tested(id)?.writesOnly === true
     return {
       providers: new Set(providers),
       refused: new Set(providers.filter(isRefused)),
-      planDraws: planDraws(plan),
-      planIsLost: keepsSignIn && !signedIn,
+      drawless: new Set(providers.filter(isDrawless)),
     }
   }
 

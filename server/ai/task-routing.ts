@@ -5,15 +5,13 @@ import type { DocumentStore } from '../core/document-store.ts'
 import type { AiPreferences, ReadAiPreferences } from './ai-preferences.ts'
 import { type AiProvider, findProvider, PROVIDER_CATALOG, type ProviderId } from './providers/catalog.ts'
 
-/** What can answer now. */
+/** What is there, whether it answers or not. */
 export interface Connected {
   providers: ReadonlySet<string>
-  /** Keys that were refused, or had no credit, when they were last used. */
+  /** Their key or sign-in was refused, or had no credit, when it was last used. */
   refused: ReadonlySet<string>
-  /** Not every ChatGPT plan makes pictures. */
-  planDraws: boolean
-  /** It can't answer, though nobody signed out. Its tasks stay until somebody decides, since a key bills each call. */
-  planIsLost: boolean
+  /** Their account makes no pictures. */
+  drawless: ReadonlySet<string>
 }
 
 const tasks = [
@@ -22,150 +20,79 @@ const tasks = [
   { kind: 'image', able: ({ capabilities }: AiProvider) => capabilities.imageGeneration },
 ] as const
 
-type TaskKind = (typeof tasks)[number]['kind']
+type Task = (typeof tasks)[number]
+type TaskKind = Task['kind']
 
-/** What became of a brand's tasks without anybody choosing it. */
-interface Moves {
-  /** The provider that could no longer answer. */
-  movedFrom: string | null
-  /** Tasks that the ChatGPT plan did until its sign-in ended. */
-  planTasks: readonly TaskKind[]
-  /** Tasks whose own key went, and with whom they were: another key may be another client's. */
-  keyTasks: KeyTasks
-}
-
-interface KeyTask {
+interface Choice {
   provider: string
   model: string
-  /** The key itself did it for the plan. */
-  isPlans: boolean
 }
 
-type KeyTasks = Partial<Record<TaskKind, KeyTask>>
-
-export const NO_MOVES: Moves = { movedFrom: null, planTasks: [], keyTasks: {} }
+/** Whoever was chosen for a task, then those who have stood in since. The last one does it. */
+type Line = readonly Choice[]
 
 const PLAN: ProviderId = 'chatgpt'
+const USUAL_KEY: ProviderId = 'openai'
 
-const storedPlanTasks = (stored: JsonRecord | null): TaskKind[] =>
-  tasks.map(({ kind }) => kind).filter((kind) => listOf(stored?.planTasks).includes(kind))
-
-function storedKeyTasks(stored: JsonRecord | null): KeyTasks {
-  const known = recordOf(stored?.keyTasks)
-  return Object.fromEntries(
-    tasks.flatMap(({ kind }) => {
-      const { provider, model, isPlans } = recordOf(known[kind])
-      if (!provider) return []
-      return [[kind, { provider: textForm(provider), model: textForm(model), isPlans: isPlans === true }]]
-    }),
-  )
-}
-
-/** The tasks that leave with the plan's sign-in. */
-export const planTasksOf = (preferences: JsonRecord | AiPreferences): TaskKind[] =>
-  tasks.map(({ kind }) => kind).filter((kind) => preferences[`${kind}Provider`] === PLAN)
+const firstOf = ({ id, models, imageModels }: AiProvider, kind: TaskKind): Choice => ({
+  provider: id,
+  model: (kind === 'image' ? imageModels : models)?.[0] ?? '',
+})
 
 /**
- * Whoever chooses a provider or model has settled where that task goes. The page sends the others along, which still go
- * back to where they were.
+ * The line of a task once something came or went:
+ * 1. The first who can does it, so whoever stands in gives it back.
+ * 2. If some were only refused, the first of them keeps it: whether to pay somebody else is the owner's decision.
+ * 3. If all are gone, the ChatGPT plan or else a key joins in, but none that was chosen for another brand's texts: it may
+ *    be a client's.
  */
-export function unsettledMoves(moves: JsonRecord, before: AiPreferences, chosen: AiPreferences): Moves {
-  const fieldsOf = (kind: TaskKind) => [`${kind}Provider`, `${kind}Model`] as const
-  const isUnsettled = (kind: TaskKind) => fieldsOf(kind).every((field) => before[field] === chosen[field])
-  const planTasks = storedPlanTasks(moves).filter(isUnsettled)
-  const keyTasks = storedKeyTasks(moves)
-  for (const { kind } of tasks) if (!isUnsettled(kind)) delete keyTasks[kind]
-  const isNone = planTasks.length + Object.keys(keyTasks).length === 0
-  return isNone ? NO_MOVES : { ...NO_MOVES, ...moves, planTasks, keyTasks }
+function lineAfter(
+  { kind, able }: Task,
+  line: Line,
+  { providers, refused, drawless }: Connected,
+  othersKeys: ReadonlySet<string | undefined>,
+): Line {
+  const isThere = ({ provider: id }: Choice) => {
+    const provider = findProvider(id)
+    return provider && able(provider) && providers.has(id) && !(kind === 'image' && drawless.has(id))
+  }
+  const canAnswer = (choice: Choice) => isThere(choice) && !refused.has(choice.provider)
+  const known = line.find(canAnswer) ?? line.find(isThere)
+  if (known) return line.slice(0, line.indexOf(known) + 1)
+  // In the order in which they are shown: the plan is the first.
+  const others = Object.values(PROVIDER_CATALOG).map((provider) => firstOf(provider, kind))
+  const next = others.find((choice) => canAnswer(choice) && !othersKeys.has(choice.provider))
+  if (next) return [...line, next]
+  const [chosen] = line
+  // What the plan did until it was signed out waits for a key of the usual provider, too.
+  const isForAnyKey = chosen?.provider === PLAN && !providers.has(PLAN) && !providers.has(USUAL_KEY)
+  return isForAnyKey ? [chosen, firstOf(PROVIDER_CATALOG[USUAL_KEY], kind)] : line.slice(0, 1)
 }
 
-/** Who only stands in gives each task back as soon as its own provider can answer again. */
-export function lentMoves(moves: JsonRecord, before: AiPreferences, chosen: AiPreferences): JsonRecord {
-  const planTasks = [...new Set([...storedPlanTasks(moves), ...planTasksOf(before)])]
-  const keyTasks = storedKeyTasks(moves)
-  for (const { kind } of tasks) {
-    const [provider, model] = [before[`${kind}Provider`], before[`${kind}Model`]]
-    if (provider === PLAN || provider === chosen[`${kind}Provider`]) continue
-    keyTasks[kind] ??= { provider, model, isPlans: planTasks.includes(kind) }
-  }
-  return { ...moves, planTasks, keyTasks }
+function choiceOf(record: object, kind: TaskKind): Choice {
+  const { [`${kind}Provider`]: provider, [`${kind}Model`]: model } = record as JsonRecord
+  return { provider: textForm(provider), model: textForm(model) }
 }
 
-/**
- * The changes that bring every task to a provider that can do it; null where none is needed or none helps. What the
- * plan did goes back to it, since a key bills each call, and what one key did for another goes back to that one.
- */
-export function movedTasks(
-  preferences: AiPreferences,
-  { providers, refused, planDraws, planIsLost }: Connected,
-  stored: JsonRecord | null,
-  connectedBefore: readonly unknown[],
-): (Partial<AiPreferences> & Partial<Moves>) | null {
-  const planTasks = storedPlanTasks(stored)
-  const keyTasks = storedKeyTasks(stored)
-  const changes: Partial<AiPreferences> = {}
-  const returned: TaskKind[] = []
-  const wereThere = [...connectedBefore, stored?.movedFrom]
-  let movedFrom = ''
-  for (const { kind, able } of tasks) {
-    const canAnswer = (provider: AiProvider | undefined) =>
-      provider !== undefined &&
-      providers.has(provider.id) &&
-      able(provider) &&
-      (kind !== 'image' || provider.id !== 'chatgpt' || planDraws)
-    const current = preferences[`${kind}Provider`]
-    const wasPlans = planTasks.includes(kind)
-    const isPlanBack = wasPlans && canAnswer(PROVIDER_CATALOG[PLAN])
-    if (planIsLost && current === PLAN) continue
-    const own = keyTasks[kind]
-    const isOnPlan = current === PLAN && canAnswer(PROVIDER_CATALOG[PLAN])
-    // What the plan did for a chosen key waits for that one again when the plan is signed out.
-    const isThere = own && canAnswer(findProvider(own.provider)) && !refused.has(own.provider)
-    if (own && (isThere || (current === PLAN && !own.isPlans)) && !isOnPlan && !isPlanBack) {
-      changes[`${kind}Provider`] = own.provider
-      changes[`${kind}Model`] = own.model
-      if (isThere) delete keyTasks[kind]
-      if (!own.isPlans) returned.push(kind)
-      continue
-    }
-    if (canAnswer(findProvider(current)) && !isPlanBack) continue
-    // Whoever chose a key has chosen who pays. By themselves, only the plan, which bills no call, takes over from it, and
-    // who is paid for the texts, to look at pictures.
-    const isChosenKey = !wasPlans && current !== PLAN
-    const writer = kind === 'vision' ? (changes.textProvider ?? preferences.textProvider) : PLAN
-    // In the order in which they are shown.
-    const next = Object.values(PROVIDER_CATALOG).find(
-      (provider) => canAnswer(provider) && (!isChosenKey || [PLAN, writer].includes(provider.id)),
-    )
-    if (isPlanBack && own?.isPlans) delete keyTasks[kind]
-    // After a sign-out, tasks may wait for a provider that never had a key.
-    const hadKey = !wasPlans || connectedBefore.includes(current)
-    if (!own && !isPlanBack && current !== PLAN && hadKey) {
-      keyTasks[kind] = { provider: current, model: preferences[`${kind}Model`], isPlans: wasPlans }
-    }
-    if (!next) continue
-    changes[`${kind}Provider`] = next.id
-    changes[`${kind}Model`] = (kind === 'image' ? next.imageModels : next.models)?.[0] ?? ''
-    // Whoever begins with a key never had the plan that everybody's tasks wait for.
-    const hadPlan = wasPlans && wereThere.includes(PLAN)
-    const from = hadPlan ? PLAN : current
-    if (!providers.has(current) && (isChosenKey || wereThere.includes(from))) movedFrom ||= from
-  }
-  if (Object.keys(changes).length === 0) {
-    // Nobody can take over yet. Whoever does later gives back what the key did.
-    const isNoted = Object.keys(keyTasks).length > Object.keys(storedKeyTasks(stored)).length
-    return isNoted ? { keyTasks } : null
-  }
-  const after = { ...preferences, ...changes }
-  const planTasksNow = planTasksOf(after)
-  const left = [...new Set([...planTasks, ...planTasksOf(preferences)])].filter(
-    (kind) => !planTasksNow.includes(kind) && !returned.includes(kind),
-  )
-  const gone = textForm(stored?.movedFrom)
-  const isStillGone = tasks.some(
-    ({ kind }) => keyTasks[kind]?.provider === gone && after[`${kind}Provider`] !== gone,
-  )
-  return { ...changes, movedFrom: movedFrom || (isStillGone ? gone : null), planTasks: left, keyTasks }
+/** A brand's record names who does a task now, and in `standsInFor` the line before them. Empty until somebody chooses. */
+function lineOf(record: JsonRecord, kind: TaskKind): Line {
+  const now = choiceOf(record, kind)
+  if (!now.provider) return []
+  const { standsInFor, planTasks, keyTasks } = record
+  if (standsInFor) return [...(listOf(recordOf(standsInFor)[kind]) as Choice[]), now]
+  // Earlier versions noted it in two places.
+  const { provider, model, isPlans } = recordOf(recordOf(keyTasks)[kind])
+  if (provider && !isPlans) return [{ provider: textForm(provider), model: textForm(model) }, now]
+  return listOf(planTasks).includes(kind) ? [firstOf(PROVIDER_CATALOG[PLAN], kind), now] : [now]
+}
+
+function fieldsOf(lines: readonly Line[]): JsonRecord {
+  const fields = tasks.map(({ kind }, index) => {
+    const now = lines[index]?.at(-1)
+    return now && { [`${kind}Provider`]: now.provider, [`${kind}Model`]: now.model }
+  })
+  const standsInFor = Object.fromEntries(tasks.map(({ kind }, index) => [kind, lines[index]?.slice(0, -1)]))
+  return Object.assign({ standsInFor }, ...fields)
 }
 
 interface TaskRoutingOptions {
@@ -179,60 +106,70 @@ interface TaskRoutingOptions {
 export interface TaskRouting {
   /** Called whenever a provider came or went. */
   settle(): Promise<void>
-  /** The provider that a brand's tasks were taken from, until it is back or somebody chooses anew. */
+  /** Saves what a brand's owner chose. Who is only lent a task gives it back. */
+  choose(workspaceId: string, preferences: AiPreferences, options?: { isLent?: boolean }): void
+  /** The provider that is gone, while others do what it was chosen for. */
   movedFrom(workspaceId: string): ProviderId | null
-  /** As stored: kept while a brand chooses something else than a provider. */
-  movesOf(workspaceId: string): JsonRecord
 }
 
-/** Keeps the tasks of all brands with providers that can answer. */
+/** Decides, for every brand, which provider does which task. */
 export function createTaskRouting({
   store,
   preferencesOf,
   connected,
   onSettled,
 }: TaskRoutingOptions): TaskRouting {
-  function movesOf(workspaceId: string): JsonRecord {
-    const isFirst = workspaceId === LEGACY_WORKSPACE_ID
-    const own = isFirst ? null : store.get('workspace-ai', workspaceId)
-    // A brand without a choice of its own follows the first one.
-    const chosen = own?.textProvider || own?.imageProvider ? own : store.get('settings', 'main')
-    const { movedFrom, planTasks, keyTasks } = { ...NO_MOVES, ...chosen }
-    return { movedFrom, planTasks, keyTasks }
+  const firstBrand = () => ({ ...store.get('settings', 'main'), id: LEGACY_WORKSPACE_ID })
+  const ownBrands = () =>
+    store.list<JsonRecord & { id: string }>('workspace-ai').filter(({ textProvider }) => textProvider)
+  /** A brand without a choice of its own follows the first one. */
+  const recordFor = (workspaceId: string): JsonRecord =>
+    ownBrands().find(({ id }) => id === workspaceId) ?? firstBrand()
+
+  function write(record: JsonRecord & { id: string }): void {
+    if (record.id === LEGACY_WORKSPACE_ID) {
+      const { textProvider: aiProvider = record.aiProvider, textModel: aiModel = record.aiModel } = record
+      store.put('settings', { ...record, aiProvider, aiModel })
+    } else {
+      store.put('workspace-ai', record)
+    }
   }
 
   return {
-    movesOf,
     async settle() {
       const able = await connected()
-      const before = listOf(store.get('ai-connection', 'providers')?.connected)
       // Every open window hears that something came or went.
       store.put('ai-connection', { id: 'providers', connected: [...able.providers] })
       store.transaction(() => {
-        const settings = store.get('settings', 'main')
-        const main = movedTasks(preferencesOf(), able, settings, before)
-        if (main) {
-          const { textProvider: aiProvider, textModel: aiModel } = { ...preferencesOf(), ...main }
-          store.put('settings', {
-            ...settings,
-            id: 'main',
-            ...main,
-            aiProvider,
-            aiModel,
-          })
-        }
-        for (const own of store.list<JsonRecord & { id: string }>('workspace-ai')) {
-          const moved = movedTasks(preferencesOf(own.id), able, own, before)
-          if (moved) store.put('workspace-ai', { ...own, ...moved })
+        const brands = [firstBrand(), ...ownBrands()]
+        const writerOf = (record: JsonRecord) => lineOf(record, 'text')[0]?.provider
+        for (const record of brands) {
+          const othersKeys = new Set(brands.map(writerOf))
+          for (const id of [PLAN, writerOf(record)]) othersKeys.delete(id)
+          const lines = tasks.map((task) => lineAfter(task, lineOf(record, task.kind), able, othersKeys))
+          write({ ...record, ...fieldsOf(lines) })
         }
       })
       onSettled()
     },
+    choose(workspaceId, preferences, { isLent = false } = {}) {
+      const before = preferencesOf(workspaceId)
+      const record = recordFor(workspaceId)
+      const lines = tasks.map(({ kind }) => {
+        const [now, next] = [choiceOf(before, kind), choiceOf(preferences, kind)]
+        // The page sends all of them along. Whoever is left where they are was not chosen.
+        if (now.provider === next.provider && now.model === next.model) return lineOf(record, kind)
+        return isLent ? [...lineOf(record, kind), next] : [next]
+      })
+      const kept = workspaceId === LEGACY_WORKSPACE_ID ? firstBrand() : { id: workspaceId }
+      write({ ...kept, ...preferences, ...fieldsOf(lines) })
+    },
     movedFrom(workspaceId) {
-      const from = findProvider(movesOf(workspaceId).movedFrom)?.id
+      const record = recordFor(workspaceId)
       const connected = listOf(store.get('ai-connection', 'providers')?.connected)
-      // Once nothing is connected any more, nothing has taken over.
-      return from && connected.length > 0 && !connected.includes(from) ? from : null
+      const done = tasks.filter(({ kind }) => connected.includes(choiceOf(record, kind).provider))
+      const chosen = done.flatMap(({ kind }) => lineOf(record, kind)[0]?.provider ?? [])
+      return findProvider(chosen.find((id) => !connected.includes(id)))?.id ?? null
     },
   }
 }

@@ -129,6 +129,7 @@ test('whoever has the free plan hears before pictures are asked for that it make
   expect([aiObstacle(setup), aiObstacle(setup, { images: true })]).toEqual([null, 'plan'])
   // Nobody who is signed in is told to sign in, either, once the key that made them is gone.
   await saveKey('openai')
+  await service.request('/api/ai/preferences', { body: { imageProvider: 'openai' } })
   await removeKey('openai')
   const left = await read()
   expect([left.catalog?.preferences?.imageProvider, aiObstacle(left, { images: true })]).toEqual([
@@ -150,7 +151,13 @@ test('an AI that only writes is not said to be missing, and nothing takes over o
   await signIn()
   await saveKey('openai')
   await saveKey('anthropic')
+  const { body } = await service.request('/api/workspaces', { body: { name: 'Client' } })
+  const client = { body: { textProvider: 'openai' }, workspace: body.workspace.id }
+  await service.request('/api/ai/preferences', client)
   await chatgpt({ action: 'logout' })
+  // What would cost another brand's client money is left to the owner.
+  const left = await read()
+  expect([aiObstacle(left, { images: true }), substituteFor(left)?.provider.id]).toEqual(['images', 'openai'])
   await removeKey('openai')
   const setup = await read()
   expect([aiObstacle(setup), aiObstacle(setup, { images: true })]).toEqual([null, 'images'])
@@ -235,7 +242,7 @@ test.each([
   },
 ])('a key that $key has its tasks back from the one that stood in, once it works', async (lost) => {
   for (const provider of ['openai', 'anthropic']) await saveKey(provider)
-  const own = { textProvider: 'openai', textModel: 'gpt-6-luna', visionProvider: 'openai' }
+  const own = { textProvider: 'openai', textModel: 'gpt-6.1-sol', visionProvider: 'openai' }
   await service.request('/api/ai/preferences', { body: own })
   const preferences = async () => (await read()).catalog?.preferences
   fakes.behave = () => lost
@@ -299,24 +306,17 @@ test('the key that was chosen for a brand is replaced by no other client’s, wh
   await choose(['openai', 'gpt-6-astra'])
   await saveKey('anthropic')
   expect(await texts()).toEqual(['openai', 'gpt-6-astra'])
-  // A key bills each call: what the plan has taken over stays there.
+  // The plan bills no call, and does them until the key is back.
   await choose(own)
-  for (const provider of ['chatgpt', 'openai']) {
-    const body = { visionProvider: provider, imageProvider: provider }
-    await service.request('/api/ai/preferences', { body, workspace })
-  }
   await signIn()
-  await removeKey('anthropic')
-  await saveKey('anthropic')
-  expect((await texts())[0]).toBe('chatgpt')
-  // Without it, they are its own key's again, and no other's.
-  await removeKey('anthropic')
-  await chatgpt({ action: 'logout' })
-  expect(await texts()).toEqual(own)
+  for (const isSignedOut of [false, true]) {
+    await removeKey('anthropic')
+    expect((await texts())[0]).toBe('chatgpt')
+    if (isSignedOut) await chatgpt({ action: 'logout' })
+    else await saveKey('anthropic')
+    expect(await texts()).toEqual(own)
+  }
   expect((await service.request('/api/ai/providers', { workspace })).body.movedFrom).toBeNull()
-  await service.request('/api/ai/preferences', { body: standIn, workspace })
-  await saveKey('anthropic')
-  expect(await texts()).toEqual(own)
 })
 
 test('whoever writes a brand’s texts also looks at its templates once the key for that is gone', async () => {

@@ -47,12 +47,15 @@ export function substituteFor(setup: AiSetup): { provider: AiProvider; routing: 
   const obstacle = aiObstacle(setup, { images: true })
   const active = activeProviders(setup)
   const isSpent = isKeySpent(setup, active.text) || isKeySpent(setup, active.image)
-  if (obstacle !== 'signin' && obstacle !== 'key' && obstacle !== 'missing' && !isSpent) return null
+  if ((!obstacle || obstacle === 'unavailable') && !isSpent) return null
   const needed = aiObstacle(setup) || isKeySpent(setup, active.text) ? 'text' : 'imageGeneration'
   const { configured = {} } = setup.credentials ?? {}
   const images = needed === 'imageGeneration'
   const canAnswer = ({ id }: AiProvider) =>
-    configured[id] === true && !isKeyRefused(setup, id, { images }) && !isKeySpent(setup, id)
+    configured[id] === true &&
+    !isKeyRefused(setup, id, { images }) &&
+    !isKeySpent(setup, id) &&
+    !(obstacle === 'plan' && id === 'chatgpt')
   const provider = providersOf(setup.catalog).find(
     (candidate) => candidate.capabilities?.[needed] && canAnswer(candidate),
   )

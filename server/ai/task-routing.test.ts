@@ -1,0 +1,140 @@
+import { expect, test } from 'vitest'
+import { openDocumentStore } from '../core/document-store.ts'
+import { type AiPreferences, createAiPreferences } from './ai-preferences.ts'
+import { type Connected, createTaskRouting } from './task-routing.ts'
+
+const ALL = ['chatgpt', 'openai', 'anthropic', 'gemini']
+
+function aRouting() {
+  const store = openDocumentStore({ file: ':memory:' })
+  const preferencesOf = createAiPreferences(store)
+  let able: Connected
+  const routing = createTaskRouting({ store, preferencesOf, connected: async () => able, onSettled() {} })
+  return {
+    store,
+    routing,
+    preferencesOf,
+    choose: (choice: Partial<AiPreferences>, brand = 'main', isLent = false) =>
+      routing.choose(brand, { ...preferencesOf(brand), ...choice }, { isLent }),
+    async connect(
+      providers: string[],
+      { refused = [], drawless = [] }: { refused?: string[]; drawless?: string[] } = {},
+    ) {
+      able = { providers: new Set(providers), refused: new Set(refused), drawless: new Set(drawless) }
+      await routing.settle()
+    },
+  }
+}
+
+/** `says`: the provider that is said to be gone while another does its tasks. */
+const states: {
+  chosen: string
+  connected: string[]
+  refused?: string[]
+  /** Chosen for another brand's texts. */
+  others?: string
+  /** Whom its owner lets stand in. */
+  lent?: string
+  does: string
+  says?: string
+}[] = [
+  // The plan was signed out.
+  { chosen: 'chatgpt', connected: ['openai', 'anthropic'], does: 'openai', says: 'chatgpt' },
+  { chosen: 'chatgpt', connected: ['openai', 'gemini'], others: 'openai', does: 'gemini', says: 'chatgpt' },
+  { chosen: 'chatgpt', connected: ['openai'], others: 'openai', does: 'chatgpt' },
+  {
+    chosen: 'chatgpt',
+    connected: ['openai'],
+    others: 'openai',
+    lent: 'openai',
+    does: 'openai',
+    says: 'chatgpt',
+  },
+  { chosen: 'chatgpt', connected: [], does: 'openai' },
+  // Its sign-in expired: a key bills each call.
+  { chosen: 'chatgpt', connected: ALL, refused: ['chatgpt'], does: 'chatgpt' },
+  { chosen: 'chatgpt', connected: ALL, refused: ['chatgpt'], lent: 'openai', does: 'openai' },
+  // The key was removed.
+  { chosen: 'anthropic', connected: ['chatgpt', 'openai'], does: 'chatgpt', says: 'anthropic' },
+  { chosen: 'anthropic', connected: ['openai'], does: 'openai', says: 'anthropic' },
+  { chosen: 'anthropic', connected: ['openai'], others: 'openai', does: 'anthropic' },
+  {
+    chosen: 'anthropic',
+    connected: ['openai'],
+    others: 'openai',
+    lent: 'openai',
+    does: 'openai',
+    says: 'anthropic',
+  },
+  { chosen: 'anthropic', connected: [], does: 'anthropic' },
+  // The key was refused, or has no credit.
+  { chosen: 'anthropic', connected: ALL, refused: ['anthropic'], does: 'anthropic' },
+  { chosen: 'anthropic', connected: ALL, refused: ['anthropic'], lent: 'gemini', does: 'gemini' },
+  {
+    chosen: 'anthropic',
+    connected: ALL,
+    refused: ['anthropic', 'gemini'],
+    lent: 'gemini',
+    does: 'anthropic',
+  },
+]
+
+test.each(states)('%o', async ({ chosen, connected, refused, others, lent, does, says = null }) => {
+  const { routing, preferencesOf, choose, connect } = aRouting()
+  await connect(ALL)
+  const own = { textProvider: chosen, textModel: 'my-model', visionProvider: chosen, imageProvider: chosen }
+  choose(own)
+  if (others) choose({ textProvider: others }, 'client')
+  const state = () => [preferencesOf().textProvider, routing.movedFrom('main')]
+  await connect(connected, { refused })
+  if (lent) choose({ textProvider: lent, textModel: '' }, 'main', true)
+  await connect(connected, { refused })
+  expect(state()).toEqual([does, says])
+  // Another speed or a model for pictures decides nothing about texts.
+  choose({ aiSpeed: 'thorough', imageModel: 'other' })
+  await connect(ALL)
+  expect(state()).toEqual([chosen, null])
+  expect(preferencesOf().textModel).toBe('my-model')
+})
+
+test('pictures alone go to whoever makes them, and whoever is paid for texts looks at templates', async () => {
+  const { choose, connect, preferencesOf } = aRouting()
+  await connect(ALL)
+  const does = () => [preferencesOf().visionProvider, preferencesOf().imageProvider]
+  choose({ textProvider: 'openai', visionProvider: 'anthropic', imageProvider: 'chatgpt' })
+  choose({ textProvider: 'openai' }, 'client')
+  await connect(['chatgpt', 'openai'], { refused: ['chatgpt'], drawless: [] })
+  expect(does()).toEqual(['openai', 'chatgpt'])
+  await connect(ALL, { drawless: ['chatgpt'] })
+  expect(does()).toEqual(['anthropic', 'openai'])
+  await connect(ALL)
+  expect(does()).toEqual(['anthropic', 'chatgpt'])
+})
+
+test('whoever comes first is the choice of a newcomer, who hears of no plan', async () => {
+  const { routing, connect, preferencesOf } = aRouting()
+  const state = () => {
+    const { textProvider, imageProvider } = preferencesOf()
+    return [textProvider, imageProvider, routing.movedFrom('main')]
+  }
+  await connect(['elevenlabs'])
+  expect(state()).toEqual(['chatgpt', 'chatgpt', null])
+  await connect(['anthropic'])
+  expect(state()).toEqual(['anthropic', 'chatgpt', null])
+  await connect(['anthropic', 'openai'])
+  expect(state()).toEqual(['anthropic', 'openai', null])
+  await connect(['openai'])
+  expect(state()).toEqual(['openai', 'openai', 'anthropic'])
+})
+
+test('what an earlier version noted still goes back', async () => {
+  const { store, connect, preferencesOf } = aRouting()
+  const now = { textProvider: 'openai', visionProvider: 'openai', imageProvider: 'openai' }
+  const own = { provider: 'anthropic', model: 'claude-sonnet-5-5' }
+  const keyTasks = { text: { ...own, isPlans: false }, vision: { ...own, isPlans: true } }
+  store.put('workspace-ai', { id: 'bakery', ...now, planTasks: ['vision', 'image'], keyTasks })
+  await connect(ALL)
+  const { textProvider, textModel, visionProvider, imageModel } = preferencesOf('bakery')
+  expect([textProvider, textModel]).toEqual(['anthropic', 'claude-sonnet-5-5'])
+  expect([visionProvider, imageModel]).toEqual(['chatgpt', 'chatgpt-image'])
+})
