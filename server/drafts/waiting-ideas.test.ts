@@ -24,18 +24,18 @@ const topics = async (brand?: string) =>
 test('an idea waits once for its brand, however often it is sent, until somebody goes on with it', async () => {
   const idea = { id: 'a', topic: 'Five bird calls', slideCount: 99, format: 'Tipp-Liste', language: 'en' }
   await ask({ idea })
-  await ask({ idea })
+  await ask({ idea: { ...idea, id: 'b' } })
   expect((await ask()).body.ideas).toMatchObject([
     { topic: 'Five bird calls', slideCount: 35, language: 'en' },
   ])
   expect(await topics('sea')).toEqual([])
-  await ask({ taken: 'a' }, 'sea')
+  await ask({ taken: 'b' }, 'sea')
   expect(await topics()).toEqual(['Five bird calls'])
-  await ask({ taken: 'a' })
+  await ask({ taken: 'b' })
   expect(await topics()).toEqual([])
 })
 
 test('without an idea there is nothing to wait', async () => {
-  expect(await ask({ idea: { id: 'b', topic: ' ' } })).toMatchObject({ status: 400 })
+  expect(await ask({ idea: { id: 'c', topic: ' ' } })).toMatchObject({ status: 400 })
   expect(await topics()).toEqual([])
 })

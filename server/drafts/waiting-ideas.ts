@@ -1,5 +1,6 @@
 import { AppError } from '../../src/models/core/app-error.ts'
 import { textForm } from '../../src/models/core/text.ts'
+import { isSameIdea } from '../../src/models/creator/same-idea.ts'
 import { normalizeWaitingIdea, type WaitingIdea } from '../../src/models/creator/waiting-idea.ts'
 import { belongsToWorkspace, workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
@@ -42,12 +43,15 @@ export function createWaitingIdeasRoute({ store, brands, now }: WaitingIdeasOpti
     } else if (!isRead) {
       const idea = normalizeWaitingIdea(input.idea)
       if (!idea) throw new AppError('Beschreibe zuerst kurz deine Idee.')
-      // The answer to its first sending was lost.
-      const isKnown = store.get(KIND, idea.id) !== null
-      if (!isKnown && known.length >= MOST) {
+      // One that is sent again, after a lost answer or with another look, still waits once.
+      const earlier = known.filter(({ topic }) => isSameIdea(topic, idea.topic))
+      if (known.length - earlier.length >= MOST) {
         throw new AppError('Hier warten schon 50 Ideen. Mach zuerst mit einer davon weiter.', { status: 409 })
       }
-      if (!isKnown) store.put(KIND, { ...idea, workspaceId, createdAt: now() })
+      store.transaction(() => {
+        for (const { id } of earlier) store.removeDoc(KIND, id)
+        store.put(KIND, { ...idea, workspaceId, createdAt: now() })
+      })
     }
     json(response, 200, { ideas: listOf(workspaceId) })
     return true

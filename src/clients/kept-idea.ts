@@ -6,7 +6,7 @@ import { openWindows, THIS_WINDOW } from './open-windows.ts'
 import { activeWorkspaceId, scopedStorage } from './workspace-scope.ts'
 
 const KEY = 'radarez:kept-idea:v1'
-/** As many as wait from a phone: whoever looks through those leaves each of them here. */
+/** More than anybody leaves. */
 const MOST = 50
 
 /** An idea with what was chosen for it. */

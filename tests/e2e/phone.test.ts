@@ -312,13 +312,18 @@ test('an idea from the way waits on the computer, with all that was chosen for i
   await page.getByRole('button', { name: 'Remove idea' }).click()
   const removed = page.locator('.toast', { hasText: 'Idea “Five bird calls” removed.' })
   await removed.getByRole('button', { name: 'Undo', exact: true }).click()
-  await page.getByRole('region', { name: 'Ideas from your phone' }).getByText('Five bird calls').click()
+  const waiting = page.getByRole('region', { name: 'Ideas from your phone' }).getByText('Five bird calls')
+  await waiting.click()
   expect(await idea(page).inputValue()).toBe('Five bird calls')
-  await page.getByRole('region', { name: 'Ideas from your phone' }).waitFor({ state: 'detached' })
   // What they took the place of is the next one.
   await idea(page).fill('')
   await begin()
   await expect.poll(() => idea(page).inputValue()).toBe('My own words')
+  // Whoever only looks at it finds it there again, until they begin its slideshow.
+  await waiting.click()
+  await page.getByRole('button', { name: /^Adjust/ }).click()
+  await page.getByRole('button', { name: /^Create without AI/ }).click()
+  await expect.poll(async () => (await service.request('/api/waiting-ideas')).body.ideas).toEqual([])
 })
 
 test('an idea that a phone looks at still waits on the computer, and once when it is sent anew', async () => {

@@ -44,8 +44,8 @@ import { WaitingIdeas } from './sections/WaitingIdeas.tsx'
 import { TemplatePreview } from './TemplatePreview.tsx'
 
 const KEPT_IDEA = 'kept-idea'
-/** For each brand, the suggested idea that was taken last, and the own one that waits since. */
-const lastTaken = new Map<string, { suggested?: string; own: string }>()
+/** For each brand, the idea that was taken last from those on offer, and the own one that waits since. */
+const lastTaken = new Map<string, { offered: string; own: string }>()
 
 const ACTION_ICONS: Partial<Record<PrimaryActionId, typeof Sparkles>> = {
   'connect-ai': KeyRound,
@@ -107,9 +107,15 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
       setOpening(false)
     }
   }
+  const begin = () => {
+    // From here on it is its person's own: where nothing comes of it, it waits for them.
+    lastTaken.delete(activeWorkspaceId())
+    void waiting.begin(topic)
+  }
   const createWithoutAi = async () => {
     if (secondary?.action === 'template-example') return openExample()
     if (!form.idea.ok) return focusIdea()
+    begin()
     const slideCount = clampSlideCount(props.ideaSlideCount, false)
     props.setAi(false)
     props.setGenerateImages(false)
@@ -123,6 +129,7 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
       return
     }
     following.keepForIdea()
+    begin()
     const options = form.series > 1 ? { variants: form.series } : {}
     switch (primary.action) {
       case 'template-example':
@@ -154,18 +161,18 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
     }
     following.pick(preset, suggestion?.preset.id === preset.id ? suggestion.format : null)
   }
-  /** What was typed waits for the next slideshow; a suggestion can be taken again. */
-  const replaceTopic = (next: string, suggested?: string) => {
+  /** What was typed waits for the next slideshow; what is on offer can be taken again. */
+  const replaceTopic = (next: string) => {
     const { format, creatorOptions, hookStyle, ideaSlideCount, generateImages } = props
     const look = { format, creatorOptions, template, hookStyle, ideaSlideCount }
     const last = lastTaken.get(activeWorkspaceId())
-    const isOwn = topic !== next && topic !== last?.suggested
+    const isOwn = topic !== next && topic !== last?.offered
     if (isOwn) keepIdea({ topic, ...look, ai, generateImages, runLanguage })
     const own = isOwn ? topic : (last?.own ?? '')
-    lastTaken.set(activeWorkspaceId(), { suggested, own })
+    lastTaken.set(activeWorkspaceId(), { offered: next, own })
     const takeOwnBack = () => {
-      // Otherwise the suggestion would wait in its place.
-      if (idea.current?.value === suggested) setTopic('')
+      // Otherwise it would wait in its place.
+      if (idea.current?.value === next) setTopic('')
       props.onKeptIdea(own)
     }
     if (own.trim()) {
@@ -179,7 +186,7 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
   }
   const takeIdea = ({ title, angle, hook, format = '', recommendedSlideCount }: BrandIdea) => {
     const text = [title, angle || hook].filter(Boolean).join('\n\n').trim().slice(0, IDEA_MAX_LENGTH)
-    if (text) replaceTopic(text, text)
+    if (text) replaceTopic(text)
     following.stopFollowing()
     if (creatorFormatValues.includes(format)) {
       const { preset, adjusted } = matchStylePreset({ format, style: state.options.style })
@@ -192,9 +199,9 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
     }
   }
 
-  const takeWaiting = async (waits: WaitingIdea) => {
-    // On a phone it stays in the list, to be taken again.
-    replaceTopic(waits.topic, onPhone ? waits.topic : undefined)
+  /** It stays in the list until its slideshow is begun. */
+  const takeWaiting = (waits: WaitingIdea) => {
+    replaceTopic(waits.topic)
     following.stopFollowing()
     if (waits.format) props.setFormat(waits.format)
     props.setCreatorOptions(waits.creatorOptions)
@@ -203,7 +210,6 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
     props.setIdeaSlideCount(clampSlideCount(waits.slideCount, ai))
     setTemplate(waits.template)
     props.setRunLanguage(waits.language === brand.brandLanguage ? null : waits.language)
-    await waiting.take(waits)
   }
   const sendToComputer = async () => {
     if (!form.idea.ok) return focusIdea()
@@ -251,7 +257,7 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
             {isFresh && (
               <WaitingIdeas
                 ideas={waiting.ideas}
-                onTake={(waits) => void takeWaiting(waits)}
+                onTake={takeWaiting}
                 onRemove={(waits) => void waiting.remove(waits)}
               />
             )}

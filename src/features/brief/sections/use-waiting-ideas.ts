@@ -1,5 +1,4 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import { runsOnPhone } from '../../../clients/desktop-bridge.ts'
+import { useEffect, useEffectEvent, useState } from 'react'
 import { apiRequest } from '../../../clients/json-request.ts'
 import { useChangesOf } from '../../../clients/use-changes.ts'
 import { type BrandRoad, roadToBrand } from '../../../clients/workspace-scope.ts'
@@ -19,8 +18,6 @@ export function useWaitingIdeas(isNeeded: boolean) {
   const [ideas, setIdeas] = useState<WaitingIdea[]>([])
   const [isSending, setIsSending] = useState(false)
   const [error, setError] = useState('')
-  /** What is sent once more after a lost answer is the same idea. */
-  const sent = useRef({ key: '', id: '' })
 
   const ask = async (body?: object, road?: BrandRoad): Promise<boolean> => {
     try {
@@ -45,21 +42,18 @@ export function useWaitingIdeas(isNeeded: boolean) {
     isSending,
     error,
     async send(idea: Omit<WaitingIdea, 'id'>): Promise<boolean> {
-      const key = JSON.stringify(idea)
-      if (sent.current.key !== key) sent.current = { key, id: randomUuid() }
       setIsSending(true)
-      const { id } = sent.current
-      // Other words may correct one that waits, or be the next of a series: only their writer knows, and removes it.
-      const earlier = ideas.find((it) => it.id !== id && isSameIdea(it.topic, idea.topic))
-      const isDone = await ask({ idea: { ...idea, id } })
-      if (isDone && earlier) await ask({ taken: earlier.id })
+      const isDone = await ask({ idea: { ...idea, id: randomUuid() } })
       setIsSending(false)
-      if (isDone) sent.current = { key: '', id: '' }
       return isDone
     },
-    /** A phone can't make it: until it is sent from there again, others still wait for it. */
-    async take({ id }: WaitingIdea): Promise<void> {
-      if (!runsOnPhone()) await ask({ taken: id })
+    /**
+     * Whoever begins a slideshow with its words goes on with it there. Other words may correct it, or be the next of a
+     * series: only their writer knows, and removes it.
+     */
+    async begin(topic: string): Promise<void> {
+      const begun = ideas.find((idea) => isSameIdea(idea.topic, topic))
+      if (begun) await ask({ taken: begun.id })
     },
     /** Nobody else may have its words. */
     async remove(idea: WaitingIdea): Promise<void> {
