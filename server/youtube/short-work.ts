@@ -155,8 +155,10 @@ export function createShortWork(parts: ShortWorkParts) {
     const { publicationId } = record
     const current = publicationOf(publicationId)
     if (current && !mustWait(records.find(publicationId) ?? record, current)) return false
-    const waitingReason = current && isStopped(record, current) ? stoppedReason : renderedReason
-    records.update(publicationId, { status: 'rendered-waiting-social', waitingReason })
+    const hasStopped = current !== null && isStopped(record, current)
+    // Its post may have been prepared anew meanwhile, and not been sent yet.
+    const status = hasStopped || current?.startedAt ? 'rendered-waiting-social' : 'waiting-social'
+    records.update(publicationId, { status, waitingReason: hasStopped ? stoppedReason : renderedReason })
     return true
   }
 

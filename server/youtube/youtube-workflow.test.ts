@@ -195,6 +195,45 @@ test.each([
   expect(youtube.videos).toHaveLength(1)
 })
 
+test.each([
+  { when: 'while its video was made', look: 1 },
+  { when: 'once its video was made', look: 2 },
+])(
+  'the Short of a post that was stopped $when, and is prepared anew, waits with that and keeps nobody from deleting it',
+  async ({ look }) => {
+    const room = await openRoom()
+    const startedAt = new Date().toISOString()
+    const post = room.publication(
+      beside({ status: 'publishing', startedAt, channels: { tiktok: channel('preparing') } }),
+    )
+    const stopped = { ...post, status: 'blocked', channels: { tiktok: channel('blocked') } } as const
+    const anew = {
+      ...post,
+      status: 'ready',
+      startedAt: null,
+      channels: { tiktok: channel('ready') },
+    } as const
+    let looks = 0
+    youtube.treatment.mood = ({ name }) => {
+      if (name.endsWith('/channels') && ++looks === look)
+        room.store.put('publication', look === 1 ? anew : { ...stopped, cancelledAt: startedAt })
+      return undefined
+    }
+    await room.workflow.enqueue(post.id)
+    await expect.poll(() => statusOf(room, post)).toMatch('waiting-social')
+    if (look === 2) {
+      room.store.put('publication', anew)
+      await room.workflow.enqueue(post.id)
+    }
+    expect(hasActiveVideoWork(room.workflow.history(), post.id)).toBe(false)
+
+    room.store.put('publication', post)
+    await room.workflow.enqueue(post.id)
+    await expect.poll(() => statusOf(room, post)).toBe('published')
+    expect(youtube.videos).toHaveLength(1)
+  },
+)
+
 test('a Short that fails after its owner took the stop back does not read as stopped', async () => {
   const room = await openRoom()
   const post = room.publication({ cancelledAt: new Date().toISOString() })

@@ -234,7 +234,9 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
       return queued ?? record
     }
     if (status === 'rendered-waiting-social' && (isReady || mayBegin)) startPass()
-    if (status === 'queued' && !mayBegin && !isReady) {
+    // Made for an attempt that was stopped, it waits with its post once that is prepared anew.
+    const isAhead = status === 'queued' || (status === 'rendered-waiting-social' && !publication.startedAt)
+    if (isAhead && !mayBegin && !isReady) {
       const reason = waitingReason(rule, publication)
       return update(publicationId, { status: 'waiting-social', waitingReason: reason }) ?? record
     }
