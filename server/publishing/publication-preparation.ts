@@ -318,7 +318,8 @@ export function createPreparation(parts: PublisherParts) {
   ): Promise<PublicPublication> {
     const prepared = await check(input)
     const { state, reviewed } = prepared
-    const same = await sameReview(prepared)
+    // Another window may have sent it while YouTube was asked for its Short.
+    const same = publications.find((await sameReview(prepared))?.id)
     const attempt = attemptOf(prepared)
     const assertUnsent = () => {
       const earlier = findDelivery(

@@ -158,6 +158,23 @@ test('a post that stopped again on the only channel it went on with can be sent 
   expect(room.claim(await prepare({ retryBlocked: true })).channels).toEqual(['instagram', 'tiktok'])
 })
 
+test('a post that goes out from another window while YouTube is asked for its Short is not prepared anew', async () => {
+  await room.close()
+  let stopped: Awaited<ReturnType<typeof prepare>> | undefined
+  const isGone = async () => {
+    const wish = { workspaceId: 'main', fingerprint: stopped?.fingerprint, confirm: CONFIRMATIONS.resume }
+    const claim = room.claim(room.publisher.desktopResume(String(stopped?.id), wish))
+    post(claim, 'instagram')
+    post(claim, 'tiktok')
+    return false
+  }
+  room = await openPublishingRoom({ video: { ...withoutVideo, isGone } })
+  stopped = await prepare()
+  room.claim(stopped)
+  room.publisher.abandonDesktop(stopped.id, { workspaceId: 'main' })
+  expect(await prepare({ retryBlocked: true })).toMatchObject({ id: stopped.id, status: 'published' })
+})
+
 test('a post that had stopped together with its Short brings a new one when it is prepared anew', async () => {
   const failed: string[] = []
   await room.close()
