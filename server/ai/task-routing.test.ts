@@ -97,6 +97,22 @@ test.each(states)('%o', async ({ chosen, connected, refused, others, lent, does,
   expect(preferencesOf().textModel).toBe('my-model')
 })
 
+test('each of those who stand in gives a task back to the one before', async () => {
+  const { choose, connect, preferencesOf } = aRouting()
+  await connect(ALL)
+  choose({ textProvider: 'chatgpt', textModel: '' })
+  await connect(['openai', 'gemini'])
+  choose({ textProvider: 'gemini', textModel: '' }, 'main', true)
+  for (const [providers, refused, does] of [
+    [['openai', 'gemini'], ['openai'], 'gemini'],
+    [['openai', 'gemini'], [], 'openai'],
+    [ALL, [], 'chatgpt'],
+  ] as const) {
+    await connect([...providers], { refused: [...refused] })
+    expect(preferencesOf().textProvider).toBe(does)
+  }
+})
+
 test('pictures alone go to whoever makes them, and whoever is paid for texts looks at templates', async () => {
   const { choose, connect, preferencesOf } = aRouting()
   await connect(ALL)
@@ -108,6 +124,10 @@ test('pictures alone go to whoever makes them, and whoever is paid for texts loo
   await connect(ALL, { drawless: ['chatgpt'] })
   expect(does()).toEqual(['anthropic', 'openai'])
   await connect(ALL)
+  expect(does()).toEqual(['anthropic', 'chatgpt'])
+  // Some keys are good for texts alone.
+  choose({ imageProvider: 'openai' })
+  await connect(ALL, { drawless: ['openai'] })
   expect(does()).toEqual(['anthropic', 'chatgpt'])
 })
 

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import { type JsonRecord, listOf, recordOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { LEGACY_WORKSPACE_ID } from '../../src/models/workspace/workspaces.ts'
@@ -86,13 +87,17 @@ function lineOf(record: JsonRecord, kind: TaskKind): Line {
   return listOf(planTasks).includes(kind) ? [firstOf(PROVIDER_CATALOG[PLAN], kind), now] : [now]
 }
 
-function fieldsOf(lines: readonly Line[]): JsonRecord {
-  const fields = tasks.map(({ kind }, index) => {
-    const now = lines[index]?.at(-1)
-    return now && { [`${kind}Provider`]: now.provider, [`${kind}Model`]: now.model }
-  })
-  const standsInFor = Object.fromEntries(tasks.map(({ kind }, index) => [kind, lines[index]?.slice(0, -1)]))
-  return Object.assign({ standsInFor }, ...fields)
+function fieldsOf(lineFor: (task: Task) => Line): JsonRecord {
+  const fields: JsonRecord = {}
+  const standsInFor: JsonRecord = {}
+  for (const task of tasks) {
+    const line = lineFor(task)
+    const now = line.at(-1)
+    if (now)
+      Object.assign(fields, { [`${task.kind}Provider`]: now.provider, [`${task.kind}Model`]: now.model })
+    standsInFor[task.kind] = line.slice(0, -1)
+  }
+  return { ...fields, standsInFor }
 }
 
 interface TaskRoutingOptions {
@@ -146,8 +151,9 @@ export function createTaskRouting({
         for (const record of brands) {
           const othersKeys = new Set(brands.map(writerOf))
           for (const id of [PLAN, writerOf(record)]) othersKeys.delete(id)
-          const lines = tasks.map((task) => lineAfter(task, lineOf(record, task.kind), able, othersKeys))
-          write({ ...record, ...fieldsOf(lines) })
+          const lineFor = (task: Task) => lineAfter(task, lineOf(record, task.kind), able, othersKeys)
+          const after = { ...record, ...fieldsOf(lineFor) }
+          if (!isDeepStrictEqual(after, record)) write(after)
         }
       })
       onSettled()
@@ -155,14 +161,14 @@ export function createTaskRouting({
     choose(workspaceId, preferences, { isLent = false } = {}) {
       const before = preferencesOf(workspaceId)
       const record = recordFor(workspaceId)
-      const lines = tasks.map(({ kind }) => {
+      const fields = fieldsOf(({ kind }) => {
         const [now, next] = [choiceOf(before, kind), choiceOf(preferences, kind)]
         // The page sends all of them along. Whoever is left where they are was not chosen.
         if (now.provider === next.provider && now.model === next.model) return lineOf(record, kind)
         return isLent ? [...lineOf(record, kind), next] : [next]
       })
       const kept = workspaceId === LEGACY_WORKSPACE_ID ? firstBrand() : { id: workspaceId }
-      write({ ...kept, ...preferences, ...fieldsOf(lines) })
+      write({ ...kept, ...fields, ...preferences })
     },
     movedFrom(workspaceId) {
       const record = recordFor(workspaceId)
