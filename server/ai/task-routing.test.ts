@@ -132,11 +132,12 @@ test('pictures alone go to whoever makes them, and whoever is paid for texts loo
 })
 
 test('whoever comes first is the choice of a newcomer, who hears of no plan', async () => {
-  const { routing, connect, preferencesOf } = aRouting()
+  const { routing, choose, connect, preferencesOf } = aRouting()
   const state = () => {
     const { textProvider, imageProvider } = preferencesOf()
     return [textProvider, imageProvider, routing.movedFrom('main')]
   }
+  choose({ aiSpeed: 'balanced' })
   await connect(['elevenlabs'])
   expect(state()).toEqual(['chatgpt', 'chatgpt', null])
   await connect(['anthropic'])

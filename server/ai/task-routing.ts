@@ -75,12 +75,18 @@ function choiceOf(record: object, kind: TaskKind): Choice {
   return { provider: textForm(provider), model: textForm(model) }
 }
 
-/** A brand's record names who does a task now, and in `standsInFor` the line before them. Empty until somebody chooses. */
+/**
+ * A brand's record names who does a task now, and in `standsInFor` the line before them. Until somebody has chosen, there
+ * is none.
+ */
 function lineOf(record: JsonRecord, kind: TaskKind): Line {
   const now = choiceOf(record, kind)
   if (!now.provider) return []
   const { standsInFor, planTasks, keyTasks } = record
-  if (standsInFor) return [...(listOf(recordOf(standsInFor)[kind]) as Choice[]), now]
+  if (standsInFor) {
+    const before = recordOf(standsInFor)[kind]
+    return before ? [...(before as Line), now] : []
+  }
   // Earlier versions noted it in two places.
   const { provider, model, isPlans } = recordOf(recordOf(keyTasks)[kind])
   if (provider && !isPlans) return [{ provider: textForm(provider), model: textForm(model) }, now]
@@ -93,8 +99,8 @@ function fieldsOf(lineFor: (task: Task) => Line): JsonRecord {
   for (const task of tasks) {
     const line = lineFor(task)
     const now = line.at(-1)
-    if (now)
-      Object.assign(fields, { [`${task.kind}Provider`]: now.provider, [`${task.kind}Model`]: now.model })
+    if (!now) continue
+    Object.assign(fields, { [`${task.kind}Provider`]: now.provider, [`${task.kind}Model`]: now.model })
     standsInFor[task.kind] = line.slice(0, -1)
   }
   return { ...fields, standsInFor }

@@ -22,7 +22,8 @@ export function followSignIn(store: Pick<DocumentStore, 'get' | 'put'>, settle: 
     async onSignedIn() {
       const preferences = chatgptRoutingAfterSignIn(preferencesOf())
       const { textProvider: aiProvider, textModel: aiModel } = preferences
-      const settings = { ...store.get('settings', 'main'), id: 'main', standsInFor: {} }
+      const standsInFor = { text: [], vision: [], image: [] }
+      const settings = { ...store.get('settings', 'main'), id: 'main', standsInFor }
       store.put('settings', { ...settings, ...preferences, aiProvider, aiModel })
       await settle()
     },

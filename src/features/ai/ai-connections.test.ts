@@ -128,14 +128,15 @@ test('whoever has the free plan hears before pictures are asked for that it make
   const setup = await read()
   expect([aiObstacle(setup), aiObstacle(setup, { images: true })]).toEqual([null, 'plan'])
   // Nobody who is signed in is told to sign in, either, once the key that made them is gone.
-  await saveKey('openai')
   await service.request('/api/ai/preferences', { body: { imageProvider: 'openai' } })
+  await saveKey('openai')
   await removeKey('openai')
   const left = await read()
   expect([left.catalog?.preferences?.imageProvider, aiObstacle(left, { images: true })]).toEqual([
     'openai',
     'plan',
   ])
+  expect(substituteFor(left)).toBeNull()
 })
 
 /** What a window knows. */
