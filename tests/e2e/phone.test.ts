@@ -428,7 +428,7 @@ test('the photos of a collection are seen on the phone, which offers no change t
   ])
 })
 
-test('a phone whose first question got no answer knows that it is one; “Back” leads from its settings to their list', async () => {
+test('a phone whose first question got no answer knows that it is one; “Back” and the menu lead from its settings to their list', async () => {
   const profile = await newProfile(PHONE_SCREEN)
   const { url } = await pairPhone(profile, service)
   // The early question, and the one in its place.
@@ -441,6 +441,12 @@ test('a phone whose first question got no answer knows that it is one; “Back�
   await channels.click()
   await channels.waitFor({ state: 'detached' })
   await page.goBack()
+  await channels.waitFor()
+
+  await channels.click()
+  await channels.waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: /My brand/ }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Settings' }).click()
   await channels.waitFor()
 })
 

@@ -131,14 +131,15 @@ export function createNavigationCommands(app: AppController): NavigationCommands
       changePage(returnTarget(app.get().returnPage), {}, true)
     },
     openSettings(section) {
-      const address = section && DIRECT_SECTIONS.has(section) && `settings?section=${section}`
+      const isDirect = section && DIRECT_SECTIONS.has(section)
+      const address = isDirect ? `settings?section=${section}` : 'settings'
       // From another section, "Back" leads to it again.
-      if (address && app.get().page === 'settings') {
+      if (app.get().page === 'settings') {
         location.hash = address
         return
       }
       changePage('settings')
-      if (address) replaceHash(address)
+      replaceHash(address)
     },
     async showPublicationResult(publicationId) {
       if (!(await commands.flushOpenDraft())) return
