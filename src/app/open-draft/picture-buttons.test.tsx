@@ -164,7 +164,7 @@ test.each([
   expect(app.get().draft.slides.map(({ title }) => title)).toEqual(texts)
 })
 
-test('what was undone before two answers can be redone up to where the last one changed the same', () => {
+test('what was undone before an answer can be redone, apart from an earlier answer in the same place', () => {
   const app = createApp({ id: 'main', name: 'Loma' })
   app.commands.loadDraft(aDraft('open', ['Am Morgen Wasser trinken', 'B', 'C']))
   const { editor, draw, commands } = openEditor(app)
@@ -188,7 +188,7 @@ test('what was undone before two answers can be redone up to where the last one 
   expect(app.get().draft.slides.map(({ title }) => title)).toEqual([
     'Drink water in the morning',
     'Mine',
-    'C',
+    'Mine, too',
   ])
 })
 

@@ -14,7 +14,8 @@ interface Sign {
 
 interface Word {
   signs: Sign[]
-  key: string
+  /** Spaces and the like are the same in any text, and say nothing of where its words have gone. */
+  key: string | symbol
 }
 
 interface Versions<Value> {
@@ -41,13 +42,13 @@ function wordsOf(markup: string): Word[] {
   const signs = new Intl.Segmenter(undefined, { granularity: 'grapheme' })
   return Array.from(
     new Intl.Segmenter(undefined, { granularity: 'word' }).segment(model.text),
-    ({ segment, index }) => {
+    ({ segment, index, isWordLike }) => {
       const ofWord = Array.from(signs.segment(segment), (sign): Sign => {
         const { color, stroke } = runAt(model, index + sign.index) ?? {}
         const style = color ? { color, ...(stroke && { stroke }) } : null
         return { text: sign.segment, style, key: `${sign.segment}${color}${stroke}` }
       })
-      return { signs: ofWord, key: ofWord.map(({ key }) => key).join() }
+      return { signs: ofWord, key: isWordLike ? ofWord.map(({ key }) => key).join() : Symbol() }
     },
   )
 }

@@ -136,6 +136,12 @@ const words = [
     theirs: '今朝のお茶です',
     gives: '今朝のお茶',
   },
+  {
+    name: 'nothing in words that mean the same in another language',
+    own: ['Open the window before you go to bed', 'Mach das Fenster auf'],
+    theirs: 'Mach das große Fenster auf',
+    gives: 'Open the window before you go to bed',
+  },
   { name: 'nothing in its own place', own: ['Tea', 'Tea at noon'], theirs: 'Coffee', gives: 'Tea' },
 ]
 for (const { name, own, theirs, gives } of words) {

@@ -46,7 +46,7 @@ export interface EditorHistoryOptions<Meta> {
 export interface EditorHistory<Meta> {
   /** Records the state; answers whether the timeline changed. Another context key starts a new one. */
   observe(state: EditorSnapshot, contextKey: unknown, at?: number): boolean
-  /** As `observe`, for what was asked for earlier: steps undone since can still be redone, up to where both changed the same. */
+  /** As `observe`, for what was asked for earlier: steps undone since can still be redone where it changed something else. */
   arrive(state: EditorSnapshot, contextKey: unknown): void
   /** Takes over what came from elsewhere: no step, and no other step takes it back unless both changed the same. */
   join(state: EditorSnapshot): void
@@ -181,15 +181,13 @@ export function createEditorHistory<Meta = string>({
     }
   }
 
-  const changeSlides = (before: EditorSnapshot, after: EditorSnapshot, shown: KnownSlides) =>
-    changeKnownSlides({ before: known.get(before.slides)!, after: known.get(after.slides)!, shown })
-
   /** What the editor shows after one more change: the one that leads from `before` to `after`. */
   function withChange(before: EditorSnapshot, after: EditorSnapshot): EditorSnapshot {
     const shown = now!
     const texts = changeTexts(before.texts, after.texts, shown.texts)
     if (areSlidesSame(shown, before)) return { ...after, texts }
-    const changed = changeSlides(before, after, known.get(shown.slides)!)
+    const [from, to, current] = [before, after, shown].map(({ slides }) => known.get(slides)!)
+    const changed = changeKnownSlides({ before: from!, after: to!, shown: current! })
     const slides = [...changed.values()]
     known.set(slides, changed)
     const chosen = <Key extends 'theme' | 'studioImage' | 'sourceImageRights'>(key: Key) =>
@@ -303,13 +301,12 @@ export function createEditorHistory<Meta = string>({
 
   function arrive(state: EditorSnapshot, key: unknown): void {
     const undone = steps.slice(index + 1)
-    const base = now && known.get(now.slides)!
-    if (!observe(state, key) || !base) return
-    const theirs = known.get(now!.slides)!
-    let mine = base
+    if (!observe(state, key)) return
+    let shown = known.get(now!.slides)!
     for (const step of undone) {
-      mine = changeSlides(step.from!, step.state, mine)
-      if (areMixed({ base, mine, theirs })) return
+      const [before, after] = [known.get(step.from!.slides)!, known.get(step.state.slides)!]
+      if (areMixed({ before, after, shown })) continue
+      shown = changeKnownSlides({ before, after, shown })
       steps.push(step)
     }
   }

@@ -6,15 +6,14 @@ import type { Slide } from '../slide/slide-types.ts'
 /** The slides of a state by their keys, in their order. */
 export type KnownSlides = ReadonlyMap<number, Slide>
 
+/** A change that leads from `before` to `after`, made on whatever is shown by then. */
+type Change = Record<'before' | 'after' | 'shown', KnownSlides>
+
 /**
  * Takes one change back, or makes it again: the one that leads from `before` to `after`. Whatever others have done since
  * `before` was there stays, also a slide that they have written on.
  */
-export function changeKnownSlides({
-  before,
-  after,
-  shown,
-}: Record<'before' | 'after' | 'shown', KnownSlides>): KnownSlides {
+export function changeKnownSlides({ before, after, shown }: Change): KnownSlides {
   const keys = joinOrder({ before, after, shown })
   const slides = keys.map((key) => {
     const [base, mine, theirs] = [before.get(key), after.get(key), shown.get(key)]
@@ -28,9 +27,8 @@ export function changeKnownSlides({
   return changed.size > 0 ? changed : shown
 }
 
-/** Whether two changes of the same slides met in one place, such as a text: both together would be neither. */
-export const areMixed = ({ base, mine, theirs }: Record<'base' | 'mine' | 'theirs', KnownSlides>): boolean =>
-  [...base].some(([key, slide]) => {
-    const versions = { base: slide, mine: mine.get(key), theirs: theirs.get(key) }
-    return versions.mine && versions.theirs && joinSlide(versions, false) === null
-  })
+/** Whether a change meets another in one place, such as a text: both together would be neither. */
+export const areMixed = ({ before, after, shown }: Change): boolean =>
+  [...before].some(
+    ([key, base]) => joinSlide({ base, mine: after.get(key), theirs: shown.get(key) }, false) === null,
+  )
