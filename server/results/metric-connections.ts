@@ -63,6 +63,8 @@ export interface MetricConnection {
   credentialId?: string | null
   handle?: string
   displayName?: string | null
+  /** Of all accounts that the brand has, by id. */
+  accountNames?: Readonly<Record<string, string | null>>
   avatarUrl?: string
   scopes?: readonly string[]
   grantedScopes?: readonly string[]
@@ -281,6 +283,7 @@ export function createMetricConnections({
       credentialId: account.credentialId,
       accountId: account.channelId,
       displayName: account.title ?? null,
+      accountNames: Object.fromEntries(accounts.map(({ channelId, title = null }) => [channelId, title])),
       scopes: logins.scopes,
       status: account.connectionState === 'reconnect-required' ? 'reauth' : 'connected',
     }

@@ -8,6 +8,7 @@ import {
   METRIC_KEYS,
   PERIODS,
   PLATFORM_IDS,
+  PLATFORM_NAMES,
   type PlatformInfo,
   type PostMetrics,
   type ResultPlatform,
@@ -299,6 +300,12 @@ export function createResultsState({
   ): FullResultsState {
     const connectionOf = perPlatform((channel) => found[PLATFORM_IDS.indexOf(channel)] ?? null)
     const accountOf = (channel: ResultPlatform) => String(connectionOf[channel]?.accountId ?? '')
+    /** A brand may have several accounts, or have left one since. Early posts don't say which one they went to. */
+    function accountName({ channel, accountKey }: ResultPost): Pick<ResultPost, 'accountName'> {
+      const names = connectionOf[channel]?.accountNames
+      const isKnown = names && accountKey && accountKey !== 'legacy'
+      return isKnown ? { accountName: names[accountKey] ?? PLATFORM_NAMES[channel] } : {}
+    }
 
     const published = publications()
     const byPublication = new Map(published.map((publication) => [publication.id, publication]))
@@ -385,7 +392,8 @@ export function createResultsState({
         const present = periodBaselines(points, row.publishedAt, ms)
         // Somebody who is shown this state later may count a post to the period before already.
         const soon = periodBaselines(points, row.publishedAt, ms + REMEMBERED_MS)
-        return { ...row, series, periodBaseline: present || soon ? { ...soon, ...present } : null }
+        const periodBaseline = present || soon ? { ...soon, ...present } : null
+        return { ...row, ...accountName(row), series, periodBaseline }
       })
       .sort(newestFirst)
 

@@ -375,6 +375,19 @@ test('an unclear post is to be looked at until its person sends it anew, or puts
   expect(await attempted()).toEqual([])
 })
 
+test('each Short names the channel that it went to, not the one that its brand has chosen since', async () => {
+  room.connect('youtube')
+  const youtube = { status: 'published', providerVideoId: ids.youtube }
+  for (const [youtubeChannelId, accountName] of [
+    ['UCloma', 'Loma'],
+    ['UCother', 'Loma Garden'],
+    ['UCremoved', 'YouTube'],
+  ]) {
+    publish({ channels: {}, youtube, youtubeChannelId })
+    expect(await postsNow()).toMatchObject([{ channel: 'youtube', accountName }])
+  }
+})
+
 test('a Short that is gone from YouTube has no results any more', async () => {
   const youtube = { status: 'published', providerVideoId: ids.youtube }
   publish({ channels: {}, youtube })

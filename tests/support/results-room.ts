@@ -36,7 +36,12 @@ export async function openResultsRoom() {
     history: () => store.list<ListedPublication>('publication'),
     youtube: () => ({
       accounts: async () =>
-        youtube.isConnected ? [{ channelId: YOUTUBE_CHANNEL, title: 'Loma', credentialId: 'yt' }] : [],
+        youtube.isConnected
+          ? [
+              { channelId: YOUTUBE_CHANNEL, title: 'Loma', credentialId: 'yt' },
+              { channelId: 'UCother', title: 'Loma Garden', credentialId: 'yt-2' },
+            ]
+          : [],
       token: async () => platforms.tokenOf('youtube'),
       scopes: [],
     }),

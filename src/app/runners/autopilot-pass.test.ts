@@ -159,3 +159,18 @@ test('a window that opens another brand meanwhile reports no failure', async () 
   expect(await result).toMatchObject({ outcome: 'stopped' })
   expect(reported()).toEqual(['preparing'])
 })
+
+test('an account whose page sends another post by now is checked at the next look, and nobody hears of a pause', async () => {
+  let isSending = false
+  const prepare = async () => {
+    isSending = true
+    throw new AutopilotPause('account-check', { channel: 'tiktok' })
+  }
+  const desktop = { publishPublication: async () => ({}), isPublicationActive: async () => isSending }
+  const said = vi.fn()
+  const more = { prepare, onEvent: said, desktop: desktop as unknown as PageBridge }
+  const { result, reported } = pass({}, anItem(), more)
+  expect(await result).toMatchObject({ outcome: 'stopped' })
+  expect(reported()).toEqual(['preparing'])
+  expect(said).not.toHaveBeenCalled()
+})

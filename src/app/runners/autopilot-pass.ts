@@ -257,8 +257,11 @@ function planRun(
       if (known) return await takeUp(known)
       return await (action === 'recover' ? handled() : prepareAndSchedule())
     } catch (error) {
+      const reason = classifyAutopilotError(error)
+      // A post that began to go out meanwhile has the account's page for itself.
+      const isInUse = reason.code === 'account-check' && (await desktop?.isPublicationActive?.())
       // Whoever goes on from here is told of no failure.
-      return isUnwanted(error) || isCancelled() ? result('stopped') : pause(classifyAutopilotError(error))
+      return isUnwanted(error) || isCancelled() || isInUse ? result('stopped') : pause(reason)
     }
   }
 

@@ -80,6 +80,8 @@ export interface ResultPost {
   source?: string | null
   accountKey?: string | null
   expectedHandle?: string | null
+  /** Where the channel's accounts have no handle. */
+  accountName?: string
   template?: PostTemplate | null
   format?: string | null
   hookKind?: HookKind | null

@@ -26,7 +26,8 @@ const COLUMNS = [
 
 export function postAccountName(post: ResultPost, platforms: PlatformInfos = {}): string {
   const handle = post.expectedHandle?.trim().replace(/^@/, '')
-  return handle ? `@${handle}` : (accountLabel(platforms, post.channel) ?? PLATFORM_NAMES[post.channel] ?? '')
+  if (handle) return `@${handle}`
+  return post.accountName ?? accountLabel(platforms, post.channel) ?? PLATFORM_NAMES[post.channel] ?? ''
 }
 
 export function csvCell(value: unknown): string {
