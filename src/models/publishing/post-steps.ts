@@ -137,6 +137,9 @@ const settled = ['ready', 'blocked', 'published', 'pending-review', 'uncertain',
 /** It was to go out by itself. */
 export const isTimed = ({ scheduledAt, scheduleMode }: ListedPost) =>
   Boolean(scheduledAt) && scheduleMode === 'auto-at-slot'
+/** Its owner wanted to look at it again by now. */
+export const isToBeReviewed = (post: ListedPost): boolean =>
+  post.status === 'ready' && Boolean(post.scheduledAt) && !isTimed(post)
 const hasStopped = ({ status }: ListedPost) => status === 'blocked' || status === 'uncertain'
 const isUnsent = (state: ChannelRecord | null | undefined) =>
   state?.status === 'ready' || state?.status === 'blocked'

@@ -83,6 +83,17 @@ test.each(['edited', 'away', 'posted', 'renamed'] as const)(
   },
 )
 
+test('a post that was to be looked at again is listed among those that need somebody once that time has come', () => {
+  const post = {
+    scheduledAt: '2026-12-02T10:00:00.000Z',
+    scheduleMode: 'review-at-due-time',
+    channels: { tiktok: { status: 'ready' } },
+    youtube: { status: 'waiting-social' },
+  }
+  expect(publicationHistoryState({ ...post, status: 'scheduled' }).group).toBe('progress')
+  expect(publicationHistoryState({ ...post, status: 'ready' }).group).toBe('review')
+})
+
 describe('a Short that was made again after its deletion', () => {
   const publication: PublicationRecord = {
     id: 'old',

@@ -4,7 +4,7 @@ import {
   unresolvedStates,
   waitingStates,
 } from './deletion-state.ts'
-import { holdWord, isServed, isTimed, postState } from './post-steps.ts'
+import { holdWord, isServed, isTimed, isToBeReviewed, postState } from './post-steps.ts'
 import { channelHasReceipt, channelsWithShort } from './publication-evidence.ts'
 import { projectPublicationChannel } from './publication-state.ts'
 import type { ChannelRecord, PublicationRecord } from './publication-types.ts'
@@ -151,6 +151,10 @@ function ownState(post: PublicationRecord, channels: readonly ChannelEntry[]): H
         : null
     case 'planned':
       return historyState('progress', 'Geplant', 'waiting', 'Details ansehen')
+    case 'waiting':
+      return isToBeReviewed(post)
+        ? historyState('review', 'Braucht dich', 'stopped', 'Details ansehen')
+        : null
     default:
       return null
   }

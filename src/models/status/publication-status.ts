@@ -4,6 +4,7 @@ import { publicationChannelDeletionState } from '../publishing/deletion-state.ts
 import {
   holdWord,
   isTimed,
+  isToBeReviewed,
   type ListedPost,
   type PostState,
   postState,
@@ -191,8 +192,7 @@ export function publicationChannelStatus(
       // A Short that is queued has been sent off, and waits for the one before it.
       if (publication && publication.status !== 'ready' && channel === 'youtube')
         return makeStatus('waiting', { detail: 'Wartet auf den Videostart.' })
-      // Its owner wanted to look at it again by now.
-      if (publication?.status === 'ready' && publication.scheduledAt && !isTimed(publication))
+      if (publication && isToBeReviewed(publication))
         return makeStatus('needs-you', { detail: 'Nichts wurde gesendet.', next: 'Jetzt senden' })
       return makeStatus('waiting', {
         label: 'Noch nicht gesendet',
