@@ -44,10 +44,16 @@ export interface YoutubeCall {
   headers: IncomingMessage['headers']
 }
 
-interface Grant {
+/** Google ties it to the channel that was chosen on its page, if the person has several. */
+interface SignIn {
+  scope: string
+  /** Missing on a sign-in of before, which goes with the present ones. */
+  channels?: { id: string; title: string }[]
+}
+
+interface Grant extends SignIn {
   challenge: string
   redirectUri: string
-  scope: string
 }
 
 interface Session {
@@ -83,8 +89,8 @@ export async function startYoutube() {
   const videos: YoutubeVideo[] = []
   const calls: string[] = []
   const codes = new Map<string, Grant>()
-  const refreshTokens = new Map<string, string>()
-  const accessTokens = new Map<string, string>()
+  const refreshTokens = new Map<string, SignIn>()
+  const accessTokens = new Map<string, SignIn>()
   const sessions = new Map<string, Session>()
   const treatment = {
     /** Of the Google account that signs in. */
@@ -104,12 +110,13 @@ export async function startYoutube() {
     if (!condition) throw refused(status, reason)
   }
 
-  function authorized(request: IncomingMessage, scope: string): string {
+  /** Its channels. */
+  function authorized(request: IncomingMessage, scope: string) {
     const token = request.headers.authorization?.replace(/^Bearer /, '') ?? ''
     const granted = accessTokens.get(token)
     need(granted !== undefined, 401, 'authError')
-    need(granted?.includes(`/auth/${scope}`), 403, 'insufficientPermissions')
-    return token
+    need(granted?.scope.includes(`/auth/${scope}`), 403, 'insufficientPermissions')
+    return granted?.channels ?? treatment.channels
   }
 
   /** The page on which a person says yes; following its link is the click. */
@@ -129,6 +136,7 @@ export async function startYoutube() {
       challenge: query.get('code_challenge') ?? '',
       redirectUri,
       scope: treatment.granted.join(' '),
+      channels: treatment.channels,
     })
     const back = (answer: Record<string, string>) =>
       `${redirectUri}?${new URLSearchParams({ state: query.get('state') ?? '', ...answer })}`
@@ -147,9 +155,10 @@ export async function startYoutube() {
     const grant = JSON.parse(bytes.toString())
     const accessToken = newId('ya29.')
     if (grant.grant_type === 'refresh_token') {
-      const scope = refreshTokens.get(grant.refresh_token)
-      if (!scope) throw invalid('invalid_grant')
-      accessTokens.set(accessToken, scope)
+      const signIn = refreshTokens.get(grant.refresh_token)
+      if (!signIn) throw invalid('invalid_grant')
+      accessTokens.set(accessToken, signIn)
+      const { scope } = signIn
       return { body: { access_token: accessToken, expires_in: 3599, scope, token_type: 'Bearer' } }
     }
     const known = codes.get(grant.code)
@@ -162,8 +171,8 @@ export async function startYoutube() {
       throw invalid('invalid_grant')
     }
     const refreshToken = newId('1//')
-    refreshTokens.set(refreshToken, known.scope)
-    accessTokens.set(accessToken, known.scope)
+    refreshTokens.set(refreshToken, known)
+    accessTokens.set(accessToken, known)
     return {
       body: {
         access_token: accessToken,
@@ -175,12 +184,12 @@ export async function startYoutube() {
     }
   }
 
-  function listChannels(query: URLSearchParams): Answer {
+  function listChannels(channels: typeof treatment.channels, query: URLSearchParams): Answer {
     need(query.get('part'), 400, 'missingRequiredParameter')
     need(query.get('mine') === 'true', 400, 'missingRequiredParameter')
     const start = Number(query.get('pageToken') ?? 0)
-    const page = treatment.channels.slice(start, start + 5)
-    const hasMore = start + 5 < treatment.channels.length
+    const page = channels.slice(start, start + 5)
+    const hasMore = start + 5 < channels.length
     return {
       body: {
         kind: 'youtube#channelListResponse',
@@ -205,7 +214,12 @@ export async function startYoutube() {
     return { body: { kind: 'youtube#videoListResponse', items: isGone ? [] : [resource(video)] } }
   }
 
-  function openSession(request: IncomingMessage, query: URLSearchParams, bytes: Buffer): Answer {
+  function openSession(
+    [channel]: typeof treatment.channels,
+    request: IncomingMessage,
+    query: URLSearchParams,
+    bytes: Buffer,
+  ): Answer {
     const { headers } = request
     need(query.get('uploadType') === 'resumable', 400, 'wrongUploadType')
     need(/^application\/json/.test(headers['content-type'] ?? ''), 415, 'unsupportedMediaType')
@@ -221,7 +235,7 @@ export async function startYoutube() {
     need(/^\d+$/.test(snippet.categoryId), 400, 'invalidCategoryId')
     need(['public', 'private', 'unlisted'].includes(status.privacyStatus), 400, 'invalidVideoMetadata')
     const id = newId('upload')
-    const channelId = treatment.channels[0]?.id ?? ''
+    const channelId = channel?.id ?? ''
     sessions.set(id, { channelId, metadata: { snippet, status }, length, stored: Buffer.alloc(0) })
     const location = new URLSearchParams({ uploadType: 'resumable', upload_id: id })
     return { headers: { Location: `https://www.googleapis.com/upload/youtube/v3/videos?${location}` } }
@@ -284,14 +298,12 @@ export async function startYoutube() {
       case 'POST radarez.example/api/youtube/oauth/token':
         return token(request, bytes)
       case 'GET www.googleapis.com/youtube/v3/channels':
-        authorized(request, 'youtube.readonly')
-        return listChannels(query)
+        return listChannels(authorized(request, 'youtube.readonly'), query)
       case 'GET www.googleapis.com/youtube/v3/videos':
         authorized(request, 'youtube.readonly')
         return readVideo(query)
       case 'POST www.googleapis.com/upload/youtube/v3/videos':
-        authorized(request, 'youtube.upload')
-        return openSession(request, query, bytes)
+        return openSession(authorized(request, 'youtube.upload'), request, query, bytes)
       case 'PUT www.googleapis.com/upload/youtube/v3/videos':
         authorized(request, 'youtube.upload')
         return takeBytes(request, query, bytes, isWhole)
@@ -367,7 +379,7 @@ export async function startYoutube() {
     /** A sign-in of before, as it would lie in the keychain. */
     signedIn(): string {
       const refreshToken = newId('1//')
-      refreshTokens.set(refreshToken, scopes.join(' '))
+      refreshTokens.set(refreshToken, { scope: scopes.join(' ') })
       return refreshToken
     },
     /** The person takes the permission back in their Google account. */
