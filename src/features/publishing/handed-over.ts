@@ -10,9 +10,12 @@ import { isUnreachable } from '../../models/core/unreachable.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { postSteps } from '../../models/publishing/post-steps.ts'
 
+/** One that had stopped may be prepared anew, and is another one then. */
+const nameOf = ({ id, createdAt }: ListedPublication) => `${id}@${createdAt}`
+
 /** Each post of a slideshow with its state, to see later whether anything became of another one. */
 export function standing(list: readonly ListedPublication[], draftId: unknown): string[] {
-  return list.filter((post) => post.draftId === draftId).map(({ id, status }) => `${id} ${status}`)
+  return list.filter((post) => post.draftId === draftId).map((post) => `${nameOf(post)} ${post.status}`)
 }
 
 /** What had left the phone completely is taken in by then. */
@@ -95,7 +98,7 @@ export async function outcomeOf(
   const isAlike = (one: ListedPublication) => channels.every((channel) => one.channels?.[channel])
   const known = new Set(before.map((one) => one.split(' ')[0]))
   const takenIn = (list: readonly ListedPublication[]) =>
-    list.find((one) => one.draftId === draftId && !known.has(one.id) && isAlike(one))
+    list.find((one) => one.draftId === draftId && !known.has(nameOf(one)) && isAlike(one))
   const answer = await endOfWork({
     read: async () => {
       const isOpen = (await readActivity(workspaceId)).some(isOpenCommand)
