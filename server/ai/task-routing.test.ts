@@ -113,6 +113,22 @@ test('each of those who stand in gives a task back to the one before', async () 
   }
 })
 
+test('a key that is stored for another brand takes no texts from the one that stands in for the plan', async () => {
+  const { choose, connect, preferencesOf } = aRouting()
+  await connect(['chatgpt'])
+  choose({ textProvider: 'chatgpt', textModel: '' })
+  for (const [providers, does] of [
+    // They wait for the usual provider, which never had a key.
+    [[], 'openai'],
+    [['gemini'], 'gemini'],
+    [['gemini', 'openai'], 'gemini'],
+    [ALL, 'chatgpt'],
+  ] as const) {
+    await connect([...providers])
+    expect(preferencesOf().textProvider).toBe(does)
+  }
+})
+
 test('pictures alone go to whoever makes them, and whoever is paid for texts looks at templates', async () => {
   const { choose, connect, preferencesOf } = aRouting()
   await connect(ALL)

@@ -44,8 +44,8 @@ const firstOf = ({ id, models, imageModels }: AiProvider, kind: TaskKind): Choic
  * The line of a task once something came or went:
  * 1. The first who can does it, so whoever stands in gives it back.
  * 2. If some were only refused, the first of them keeps it: whether to pay somebody else is the owner's decision.
- * 3. If all are gone, the ChatGPT plan or else a key joins in, but none that was chosen for another brand's texts: it may
- *    be a client's.
+ * 3. If all are gone, the ChatGPT plan or else a key stands in for whoever was chosen, but none that was chosen for
+ *    another brand's texts: it may be a client's.
  */
 function lineAfter(
   { kind, able }: Task,
@@ -63,8 +63,8 @@ function lineAfter(
   // In the order in which they are shown: the plan is the first.
   const others = Object.values(PROVIDER_CATALOG).map((provider) => firstOf(provider, kind))
   const next = others.find((choice) => canAnswer(choice) && !othersKeys.has(choice.provider))
-  if (next) return [...line, next]
   const [chosen] = line
+  if (next) return chosen ? [chosen, next] : [next]
   // What the plan did until it was signed out waits for a key of the usual provider, too.
   const isForAnyKey = chosen?.provider === PLAN && !providers.has(PLAN) && !providers.has(USUAL_KEY)
   return isForAnyKey ? [chosen, firstOf(PROVIDER_CATALOG[USUAL_KEY], kind)] : line.slice(0, 1)
