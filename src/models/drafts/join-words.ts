@@ -9,7 +9,7 @@ import {
 interface Sign {
   text: string
   style: ColorStyle
-  key: string
+  key: string | symbol
 }
 
 interface Word {
@@ -26,7 +26,12 @@ interface Versions<Value> {
 
 /** Both changes of a text, with its colours. Where both wrote in the same place, mine stay. */
 export function joinWords({ base, mine, theirs }: Versions<string>): string {
-  const signs = joinLists({ base: wordsOf(base), mine: wordsOf(mine), theirs: wordsOf(theirs) })
+  const [before, own, other] = [wordsOf(base), wordsOf(mine), wordsOf(theirs)]
+  const signs = joinLists({
+    base: before,
+    mine: isAnotherText(before, own) ? own.map(asNew) : own,
+    theirs: other,
+  })
   let text = ''
   const runs = signs.flatMap((sign) => {
     const start = text.length
@@ -52,6 +57,23 @@ function wordsOf(markup: string): Word[] {
     },
   )
 }
+
+/** As a translation is. A number or a name that both have is no place for what was written into one of them. */
+function isAnotherText(before: readonly Word[], after: readonly Word[]): boolean {
+  const [words, others] = [textsOf(before), textsOf(after)]
+  const kept = words.filter((word) => others.includes(word))
+  return kept.length < Math.min(words.length, others.length) / 2
+}
+
+const textsOf = (words: readonly Word[]) =>
+  words
+    .filter(({ key }) => typeof key === 'string')
+    .map(({ signs }) => signs.map(({ text }) => text).join(''))
+
+const asNew = ({ signs }: Word): Word => ({
+  signs: signs.map((sign) => ({ ...sign, key: Symbol() })),
+  key: Symbol(),
+})
 
 function joinLists({ base, mine, theirs }: Versions<Word[]>): Sign[] {
   const [own, other] = [placesOf(base, mine), placesOf(base, theirs)]

@@ -142,6 +142,12 @@ const words = [
     theirs: 'Mach das große Fenster auf',
     gives: 'Open the window before you go to bed',
   },
+  {
+    name: 'nothing in another text that has the same number',
+    own: ['3 recipes for the whole week', '3 quick lunches to pack tonight'],
+    theirs: '3 really quick lunches to pack tonight',
+    gives: '3 recipes for the whole week',
+  },
   { name: 'nothing in its own place', own: ['Tea', 'Tea at noon'], theirs: 'Coffee', gives: 'Tea' },
 ]
 for (const { name, own, theirs, gives } of words) {
