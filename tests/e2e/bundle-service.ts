@@ -23,6 +23,11 @@ export default async function bundleOnce({ config }: TestProject): Promise<() =>
   process.kill(first.pid)
   await first.ended
   await first.stop()
-  config.env = { ...config.env, DIVIDARO_KEYCHAIN_HELPER: join(dirname(main), 'keychain-bridge.js') }
+  config.env = {
+    ...config.env,
+    DIVIDARO_KEYCHAIN_HELPER: join(dirname(main), 'keychain-bridge.js'),
+    // The real one, which the tests of stickers run, computes for seven seconds each time.
+    DIVIDARO_STICKER_CUTOUT: fileURLToPath(new URL('../support/quick-cutout', import.meta.url)),
+  }
   return () => rm(place, { recursive: true, force: true })
 }

@@ -199,7 +199,7 @@ export function TimelineView(props: TimelineViewProps): JSX.Element {
       onKeyDown={pressed}
     >
       <header className="timeline-head">
-        <h2>{t('Zeitleiste')}</h2>
+        <h2 className="timeline-title">{t('Zeitleiste')}</h2>
         {beats.length > 0 && <small>{t('{count} Beats', { count: beats.length })}</small>}
         <span className="timeline-gap" />
         {leftOut.length > 0 && (

@@ -86,7 +86,7 @@ function KeyFigures({ hero, kpis }: { hero: Hero; kpis: Kpis }) {
   const { typical, engagement } = hero
   return (
     <section className="results-figures" aria-label={t('Kennzahlen')}>
-      <div>
+      <div className="results-key-figure">
         <h3>{t('Typischer Beitrag')}</h3>
         <p className="results-figure">{formatCompact(typical)}</p>
         <p>
@@ -95,7 +95,7 @@ function KeyFigures({ hero, kpis }: { hero: Hero; kpis: Kpis }) {
             : t('Aufrufe im Median')}
         </p>
       </div>
-      <div>
+      <div className="results-key-figure">
         <h3>{t('Interaktionsrate')}</h3>
         <p className="results-figure">{formatPercent(engagement.rate, 1)}</p>
         <p>{t('Likes, Kommentare, Geteilt & Gespeichert pro Aufruf')}</p>
