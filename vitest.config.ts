@@ -5,7 +5,7 @@ import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
 import { findBrowser } from './scripts/find-browser.ts'
 import LongFirst from './scripts/long-first.ts'
-import { sharedTests } from './scripts/shared-tests.ts'
+import { sharedTests, threadTests } from './scripts/shared-tests.ts'
 
 const path = (relative: string) => fileURLToPath(new URL(relative, import.meta.url))
 
@@ -32,6 +32,12 @@ const inNode = {
   hookTimeout: 120_000,
 } as const
 
+const inThread = {
+  ...inNode,
+  setupFiles: [...patience.setupFiles, path('./tests/support/own-windows.ts')],
+  pool: 'threads' as const,
+}
+
 // *.test.ts runs in Node, *.test.tsx in a real browser, tests/e2e drives the whole product.
 export default defineConfig({
   test: {
@@ -42,12 +48,15 @@ export default defineConfig({
         resolve: { alias: { electron: path('./desktop/standin/index.ts') } },
         test: {
           name: 'shared',
-          ...inNode,
-          setupFiles: [...patience.setupFiles, path('./tests/support/known-english.ts')],
+          ...inThread,
+          setupFiles: [...inThread.setupFiles, path('./tests/support/known-english.ts')],
           include: sharedTests,
-          pool: 'threads',
           isolate: false,
         },
+      },
+      {
+        resolve: { alias: { electron: path('./desktop/standin/index.ts') } },
+        test: { name: 'threads', ...inThread, include: threadTests },
       },
       {
         resolve: { alias: { electron: path('./desktop/standin/index.ts') } },
@@ -55,7 +64,7 @@ export default defineConfig({
           name: 'node',
           ...inNode,
           include: ['{src,server,desktop,extension,scripts}/**/*.test.ts'],
-          exclude: sharedTests,
+          exclude: [...sharedTests, ...threadTests],
         },
       },
       {

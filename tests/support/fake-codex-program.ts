@@ -96,19 +96,6 @@ async function login(): Promise<void> {
   process.stderr.write('Successfully logged in\n')
 }
 
-function loginStatus(): void {
-  note('login status')
-  const signedIn = existsSync(authFile)
-  process.stderr.write(
-    behaviour().apiKey
-      ? 'Logged in using an API key - sk-proj-***ABCDE\n'
-      : signedIn
-        ? 'Logged in using ChatGPT\n'
-        : 'Not logged in\n',
-  )
-  if (!signedIn && !behaviour().apiKey) process.exit(1)
-}
-
 async function exec(): Promise<void> {
   const prompt = await text(process.stdin)
   const turn = nextTurn('exec', prompt)
@@ -229,20 +216,14 @@ async function runTurn(threadId: string, turn: FakeTurn, interrupted: Set<string
 }
 
 const [command, subcommand] = args
-if (command === '--version') {
-  note('--version')
-  say(behaviour().version ?? 'codex-cli 0.162.1')
+if (command === '--version' || subcommand === 'status' || subcommand === '--help') {
+  // The shell answers these, unless they are to be stuck.
+  note(args.slice(0, 2).join(' '))
 } else if (command === 'login') {
-  if (subcommand === 'status') loginStatus()
-  else await login()
+  await login()
 } else if (command === 'logout') {
   note('logout')
   if (!behaviour().staysSignedIn) rmSync(authFile, { force: true })
-} else if (command === 'exec' && subcommand === '--help') {
-  note('exec --help')
-  say(
-    `Usage: codex exec [OPTIONS]${behaviour().knowsIgnoreUserConfig === false ? '' : '\n  --ignore-user-config'}`,
-  )
 } else if (command === 'exec') {
   await exec()
 } else if (command === 'app-server') {

@@ -51,7 +51,7 @@ export interface FakeCodexBehaviour {
   appServer?: FakeTurn[]
 }
 
-/** One start of the stand-in, or one turn of its app server. */
+/** One start of the stand-in, or one turn of its app server. Of short questions, only kind, process and PATH are known. */
 export interface FakeCodexCall {
   kind: string
   args: string[]
@@ -73,21 +73,50 @@ export interface FakeCodex {
 
 const program = fileURLToPath(new URL('./fake-codex-program.ts', import.meta.url))
 
+/** Most starts ask one of these. The shell answers: Node takes a quarter of a second of computing for each. */
+const shortAnswers = `
+note() { printf '{"kind":"%s","pid":%s,"env":{"PATH":"%s"}}\\n' "$1" $$ "$PATH" >> "$folder/calls.jsonl"; }
+case "$1 $2" in
+  "$stuck" | "$stuck ") ;;
+  '--version ') note --version; echo "$version"; exit ;;
+  'exec --help') note 'exec --help'; echo "Usage: codex exec [OPTIONS] $option"; exit ;;
+  'login status')
+    note 'login status'
+    [ "$apiKey" ] && echo 'Logged in using an API key - sk-proj-***ABCDE' >&2 && exit
+    [ -f "$CODEX_HOME/auth.json" ] && echo 'Logged in using ChatGPT' >&2 && exit
+    echo 'Not logged in' >&2; exit 1 ;;
+esac
+`
+
+/** What the shell has to know of the behaviour. */
+function shellSettings({ stuck, version, apiKey, knowsIgnoreUserConfig }: FakeCodexBehaviour): string {
+  return [
+    `stuck='${stuck ?? 'nowhere'}'`,
+    `version='${version ?? 'codex-cli 0.162.1'}'`,
+    `apiKey=${apiKey ? 'yes' : ''}`,
+    `option=${knowsIgnoreUserConfig === false ? '' : '--ignore-user-config'}`,
+  ].join('\n')
+}
+
 /** Puts a stand-in for the Codex program into a folder. It speaks the same protocol and uses no network. */
-export async function installFakeCodex(folder: string, start: FakeCodexBehaviour = {}): Promise<FakeCodex> {
+export async function installFakeCodex(folder: string, first: FakeCodexBehaviour = {}): Promise<FakeCodex> {
   const binary = join(folder, 'codex')
   // The stand-in may be reading it.
+  const replace = async (name: string, content: string) => {
+    await writeFile(join(folder, `next-${name}`), content)
+    await rename(join(folder, `next-${name}`), join(folder, name))
+  }
   const behave = async (behaviour: FakeCodexBehaviour) => {
-    await writeFile(join(folder, 'next.json'), JSON.stringify(behaviour))
-    await rename(join(folder, 'next.json'), join(folder, 'behaviour.json'))
+    await replace('behaviour.json', JSON.stringify(behaviour))
+    await replace('settings.sh', shellSettings(behaviour))
   }
   await mkdir(folder, { recursive: true })
   // Its callers hand on hardly any setting, and without this one each of its many starts takes twice as long.
   const cache = `NODE_COMPILE_CACHE="${process.env.NODE_COMPILE_CACHE}"`
-  await writeFile(binary, `#!/bin/sh\n${cache} exec "${process.execPath}" "${program}" "${folder}" "$@"\n`, {
-    mode: 0o755,
-  })
-  await behave(start)
+  const start = `${cache} exec "${process.execPath}" "${program}" "$folder" "$@"`
+  const script = ['#!/bin/sh', `folder="${folder}"`, '. "$folder/settings.sh"', shortAnswers, start]
+  await writeFile(binary, script.join('\n'), { mode: 0o755 })
+  await behave(first)
   return {
     binary,
     behave,
