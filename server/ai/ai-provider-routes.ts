@@ -135,12 +135,14 @@ export function createAiProviderRoutes(options: AiProviderRoutesOptions): RouteH
   const settleTasks = () =>
     routing.settle().catch((error) => console.error('AI tasks not moved:', messageOf(error)))
 
-  function savePreferences(id: string, input: JsonRecord): AiPreferences {
-    const preferences = changedPreferences(preferencesOf(id), input)
-    routing.choose(id, preferences, { isLent: input.isLent === true })
+  async function savePreferences(id: string, input: JsonRecord): Promise<AiPreferences> {
+    const isLent = input.isLent === true
+    routing.choose(id, changedPreferences(preferencesOf(id), input), { isLent })
+    // Whoever does a task well keeps it.
+    if (isLent) await settleTasks()
     const isChoice = ['textProvider', 'visionProvider', 'imageProvider'].some((field) => field in input)
     if (isChoice) options.onSettled()
-    return preferences
+    return preferencesOf(id)
   }
 
   return async (request, response, { path }) => {
@@ -161,7 +163,7 @@ export function createAiProviderRoutes(options: AiProviderRoutesOptions): RouteH
       }
       const input = await body(request, bodyLimit)
       const { id } = workspaceFor(workspaceFromRequest(request, input))
-      json(response, 200, { preferences: savePreferences(id, input) })
+      json(response, 200, { preferences: await savePreferences(id, input) })
     } else {
       return false
     }

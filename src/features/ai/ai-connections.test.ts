@@ -259,6 +259,23 @@ test.each([
   expect(await preferences()).toMatchObject(own)
 })
 
+test('whoever stands in for a key leaves pictures with the one that makes them', async () => {
+  await signIn('free')
+  for (const provider of ['openai', 'gemini']) await saveKey(provider)
+  const own = { textProvider: 'gemini', visionProvider: 'gemini', imageProvider: 'openai' }
+  await service.request('/api/ai/preferences', { body: own })
+  fakes.behave = () => ({ status: 429, code: 'insufficient_quota' })
+  await work('main')
+  const { provider, routing } = substituteFor(await read())!
+  expect(provider.id).toBe('chatgpt')
+  const { body } = await service.request('/api/ai/preferences', { body: routing })
+  expect(body.preferences).toMatchObject({ textProvider: 'chatgpt', imageProvider: 'openai' })
+  // Once that has no credit, either, the free plan is no help.
+  await service.request('/api/agent/slide-image', { body: { prompt: 'Ein See' } })
+  expect(substituteFor(await read())).toBeNull()
+  fakes.behave = () => 'good'
+})
+
 test('what a key did that stayed on the old computer can be taken over by the plan', async () => {
   await signIn()
   await saveKey('openai')

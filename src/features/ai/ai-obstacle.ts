@@ -37,14 +37,19 @@ export const OBSTACLE_TEXTS: Record<AiObstacle, { title: string; text: string; a
   },
 }
 
+/** The free plan makes no pictures. */
+export function isPlanFree({ catalog }: Pick<AiSetup, 'catalog'>): boolean {
+  const { signedIn, plan } = recordOf(catalog?.chatgpt)
+  return signedIn === true && !planDraws(textForm(plan))
+}
+
 /** What stands between a brand and its next AI action, as far as anybody knows. */
 export function aiObstacle(setup: AiSetup, { images = false } = {}): AiObstacle | null {
   const { text, image } = activeProviders(setup)
   const needed = images ? [text, image] : [text]
   const status = aiKeyStatus(setup, { images })
   if (status === 'missing' && needed.includes('chatgpt') && setup.catalog?.chatgpt?.lost) return 'signin'
-  const { signedIn, plan } = recordOf(setup.catalog?.chatgpt)
-  const isFree = signedIn === true && !planDraws(textForm(plan))
+  const isFree = isPlanFree(setup)
   if (status === 'missing') {
     if (!images || aiKeyStatus(setup) !== 'ready') return status
     return isFree ? 'plan' : 'images'

@@ -12,7 +12,7 @@ import { recoveryOf } from '../../models/ai/recovery.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import { isUnreachable } from '../../models/core/unreachable.ts'
-import { aiObstacle, isKeyRefused, isKeySpent } from './ai-obstacle.ts'
+import { aiObstacle, isKeyRefused, isKeySpent, isPlanFree } from './ai-obstacle.ts'
 
 export interface AiProvider {
   id: string
@@ -55,7 +55,7 @@ export function substituteFor(setup: AiSetup): { provider: AiProvider; routing: 
     configured[id] === true &&
     !isKeyRefused(setup, id, { images }) &&
     !isKeySpent(setup, id) &&
-    !(obstacle === 'plan' && id === 'chatgpt')
+    !(images && id === 'chatgpt' && isPlanFree(setup))
   const provider = providersOf(setup.catalog).find(
     (candidate) => candidate.capabilities?.[needed] && canAnswer(candidate),
   )
