@@ -89,3 +89,11 @@ test('texts that were being rewritten when the page was loaded anew are waited f
   await expect.element(page.getByRole('button', { name: 'Alle Slides gesperrt' })).toBeInTheDocument()
   expect(asked).toEqual([[wish.name, wish.body]])
 })
+
+test('a version whose images are missing is not announced as ready', async () => {
+  const stored = { ...finished(), job: { id: 'job-2', status: 'needsReview', missingPhotos: 4 } }
+  vi.stubGlobal('fetch', async () => Response.json(stored))
+  await render(<Screen isShown stored={stored} />)
+  await expect.element(page.getByRole('heading', { level: 1 })).toBeInTheDocument()
+  await expect.element(page.getByText(/^Deine neue Version ist fertig/)).not.toBeInTheDocument()
+})

@@ -62,7 +62,7 @@ export default function RemixCompare(props: RemixCompareProps): JSX.Element {
   return (
     <section className="compare" aria-label={t('Original und deine Version')}>
       <p className="visually-hidden" role="status">
-        {isFinished && t('Deine neue Version ist fertig. Vergleiche sie mit dem Original.')}
+        {isFinished && !isLimitOpen && t('Deine neue Version ist fertig. Vergleiche sie mit dem Original.')}
       </p>
       <header className="compare-head">
         <h1>{t(isLimitOpen ? imageLimitTitle(job.imageLimit) : STAGE_TITLES[stage])}</h1>
