@@ -17,6 +17,12 @@ import { fileURLToPath } from 'node:url'
 export const root = fileURLToPath(new URL('..', import.meta.url))
 const stamps = join(root, 'node_modules', '.cache', 'radarez')
 
+/** Finds the project's own programs and its Node, as `npx` does, which takes a second of computing each time. */
+export const projectEnvironment = () => ({
+  ...process.env,
+  PATH: [join(root, 'node_modules/.bin'), process.env.PATH].join(delimiter),
+})
+
 /** Runs a command in the project and returns whether it succeeded. */
 export function run(command, args, options = {}) {
   const { status } = spawnSync(command, args, { cwd: root, stdio: 'inherit', ...options })
@@ -72,7 +78,7 @@ export function buildInterface() {
   )
   if (existsSync(join(root, 'dist/app/index.html')) && !isStale('interface', fingerprint)) return
   console.log('Building the interface …')
-  if (!run('npx', ['vite', 'build', '--logLevel', 'error'])) process.exit(1)
+  if (!run('vite', ['build', '--logLevel', 'error'], { env: projectEnvironment() })) process.exit(1)
   remember('interface', fingerprint)
 }
 
@@ -81,7 +87,7 @@ export function buildProgram() {
   const sources = ['src', 'server', 'desktop'].map(newestChange)
   const fingerprint = String(Math.max(...sources, statSync(join(root, 'tsconfig.built.json')).mtimeMs))
   if (existsSync(join(root, 'dist/desktop/main.js')) && !isStale('program', fingerprint)) return
-  if (!run('npx', ['tsc', '-p', 'tsconfig.built.json'])) process.exit(1)
+  if (!run('tsc', ['-p', 'tsconfig.built.json'], { env: projectEnvironment() })) process.exit(1)
   remember('program', fingerprint)
 }
 

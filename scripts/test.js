@@ -2,7 +2,14 @@ import { spawn } from 'node:child_process'
 import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { buildInterface, installPackages, installSystemPackages, root, run } from './prepare.js'
+import {
+  buildInterface,
+  installPackages,
+  installSystemPackages,
+  projectEnvironment,
+  root,
+  run,
+} from './prepare.js'
 
 installPackages()
 installSystemPackages()
@@ -14,8 +21,12 @@ const checks = [
 ]
 
 /** Answers with what a command said and whether it succeeded. */
-function check([name, command]) {
-  const program = spawn('npx', command, { cwd: root, stdio: ['ignore', 'pipe', 'pipe'] })
+function check([name, [command, ...args]]) {
+  const program = spawn(command, args, {
+    cwd: root,
+    env: projectEnvironment(),
+    stdio: ['ignore', 'pipe', 'pipe'],
+  })
   let output = ''
   for (const stream of [program.stdout, program.stderr]) {
     stream.setEncoding('utf8').on('data', (text) => {
@@ -45,9 +56,9 @@ for (const { name, output, ok } of await Promise.all(checking)) {
 
 const folder = mkdtempSync(join(tmpdir(), 'radarez-test-'))
 const summary = join(folder, 'summary.json')
-const ok = run('npx', ['vitest', 'run'], {
+const ok = run('vitest', ['run'], {
   env: {
-    ...process.env,
+    ...projectEnvironment(),
     RADAREZ_TEST_SUMMARY: summary,
     RADAREZ_TEST_BUILT: '1',
     // Without it, the tests write it themselves, and say what is wrong.

@@ -37,7 +37,7 @@ test('a carousel reaches Instagram while that still asks whether it may send not
 
 test('a reel keeps its shape and its sound on the way to Instagram', async () => {
   const fullPath = join(room.folder, 'video.mp4')
-  const length = ['-t', '2', '-pix_fmt', 'yuv420p', '-c:v', 'libx264', '-c:a', 'aac', '-y', fullPath]
+  const length = ['-t', '2', '-pix_fmt', 'yuv420p', '-preset', 'ultrafast', '-y', fullPath]
   const picture = ['-f', 'lavfi', '-i', 'testsrc=size=1080x1920:rate=30']
   execFileSync('ffmpeg', ['-loglevel', 'error', ...picture, '-f', 'lavfi', '-i', 'sine', ...length])
   const bytes = readFileSync(fullPath)

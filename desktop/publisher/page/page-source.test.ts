@@ -13,7 +13,7 @@ const folder = mkdtempSync(join(tmpdir(), 'radarez-page-'))
 afterAll(() => rmSync(folder, { recursive: true }))
 
 async function platformPageOfBuiltTree(): Promise<string> {
-  execFileSync('npx', ['tsc', '-p', 'tsconfig.built.json', '--outDir', folder])
+  execFileSync('node_modules/.bin/tsc', ['-p', 'tsconfig.built.json', '--outDir', folder])
   writeFileSync(join(folder, 'package.json'), '{ "type": "module" }')
   const built = join(folder, 'desktop/publisher/page/page-source.js')
   const script = `import('${built}').then(({ platformPageSource }) => process.stdout.write(platformPageSource()))`
