@@ -11,6 +11,7 @@ import { program } from '../standin/program.ts'
 import { createViewStack, type ViewStack } from '../window/view-stack.ts'
 import { createAccountController } from './account-controller.ts'
 import { hasSessionCookie, inspectAccount } from './account-inspection.ts'
+import type { PreflightOptions } from './account-preflight.ts'
 import { createAccountRegistry } from './account-registry.ts'
 import { createProfileViews, loadAccountPage } from './account-views.ts'
 
@@ -33,7 +34,11 @@ beforeAll(async () => {
 afterAll(() => platforms.close())
 
 /** In the background it waits for a page as long as in the program, unless a test is about one that never comes. */
-function openController(limits: { preflightTimeoutMs?: number; hydrationTimeoutMs?: number } = {}): void {
+function openController(
+  options: Partial<Pick<PreflightOptions, 'preflightTimeoutMs' | 'inspect'>> & {
+    hydrationTimeoutMs?: number
+  } = {},
+): void {
   accounts = createAccountController({
     registry: createAccountRegistry({ filePath: join(folder, 'account-profiles.json') }),
     views: createProfileViews({ window, appView, stack, parts }),
@@ -44,7 +49,7 @@ function openController(limits: { preflightTimeoutMs?: number; hydrationTimeoutM
     onPreflight: (snapshot) => snapshots.push(snapshot),
     now: () => Date.now() + clockAheadMs,
     hydrationTimeoutMs: 600,
-    ...limits,
+    ...options,
   })
   parts.accounts = accounts
 }
@@ -335,5 +340,21 @@ test('an account whose page is left before it has shown itself answers with what
   await page?.loadURL('https://www.tiktok.com/')
   await accounts.inspectAccount({ profileId })
   await page?.loadURL('about:blank')
+  expect(await opening).toMatchObject({ status: 'connected', handle: 'loma' })
+})
+
+test('a slow look at the page where somebody signs in takes back nothing that was found since', async () => {
+  const first = Promise.withResolvers<void>()
+  const inspect = vi.fn(inspectAccount).mockImplementationOnce(async (...page) => {
+    const found = await inspectAccount(...page)
+    await first.promise
+    return { ...found, status: 'login-required', handle: null }
+  })
+  openController({ inspect })
+  const { id: profileId } = await signedIn('loma')
+  const opening = accounts.openAccount({ profileId })
+  await vi.waitFor(() => expect(inspect).toHaveBeenCalled(), 10_000)
+  await accounts.inspectAccount({ profileId })
+  first.resolve()
   expect(await opening).toMatchObject({ status: 'connected', handle: 'loma' })
 })

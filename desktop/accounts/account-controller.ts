@@ -117,13 +117,14 @@ export function createAccountController(options: ControllerOptions): AccountCont
   /** Keeps the result, unless it says nothing or something newer has happened since the given version. */
   function settle(profile: AccountProfile, found: Finding, version: number): AccountCheck {
     const check = checkOf(profile, found)
-    // A page that was taken away knows less than whoever has looked since.
-    if (isInconclusive(found)) return results.recall(profile) ?? { ...check, isUnclear: true }
-    if (results.versionOf(profile.id) === version) {
-      results.remember(profile, check)
-      // Whoever looked at an account for a reason of its own has found it out for everybody.
-      preflight.announce(profile.workspaceId)
+    const isUnclear = isInconclusive(found)
+    // A page that was taken away, or that took its time, knows less than whoever has looked since.
+    if (isUnclear || results.versionOf(profile.id) !== version) {
+      return results.recall(profile) ?? (isUnclear ? { ...check, isUnclear } : check)
     }
+    results.remember(profile, check)
+    // Whoever looked at an account for a reason of its own has found it out for everybody.
+    preflight.announce(profile.workspaceId)
     return check
   }
 

@@ -321,9 +321,15 @@ test('an idea from the way waits on the computer, with all that was chosen for i
   await expect.poll(() => idea(page).inputValue()).toBe('My own words')
   // Whoever only looks at it finds it there again, until they begin its slideshow.
   await waiting.click()
+  await idea(page).fill('Five bird songs')
   await page.getByRole('button', { name: /^Adjust/ }).click()
   await page.getByRole('button', { name: /^Create without AI/ }).click()
-  await expect.poll(async () => (await service.request('/api/waiting-ideas')).body.ideas).toEqual([])
+  const left = async () => (await service.request('/api/waiting-ideas')).body.ideas
+  await expect.poll(left).toEqual([])
+  // Its first words may have been meant for another one.
+  await removed.getByRole('button', { name: 'Undo', exact: true }).click()
+  await expect.poll(left).toHaveLength(1)
+  await service.request('/api/waiting-ideas', { body: { taken: (await left())[0].id } })
 })
 
 test('an idea that a phone looks at still waits on the computer, and once when it is sent anew', async () => {

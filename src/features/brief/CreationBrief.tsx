@@ -108,9 +108,9 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
     }
   }
   const begin = () => {
+    void waiting.begin(topic, lastTaken.get(activeWorkspaceId())?.offered)
     // From here on it is its person's own: where nothing comes of it, it waits for them.
     lastTaken.delete(activeWorkspaceId())
-    void waiting.begin(topic)
   }
   const createWithoutAi = async () => {
     if (secondary?.action === 'template-example') return openExample()

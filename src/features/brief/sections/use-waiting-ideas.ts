@@ -6,7 +6,7 @@ import { showToast } from '../../../kit/toast-stack.ts'
 import { messageOf } from '../../../models/core/app-error.ts'
 import { clipAtSentence } from '../../../models/core/clip-at-sentence.ts'
 import { randomUuid } from '../../../models/core/random-uuid.ts'
-import { isSameIdea } from '../../../models/creator/same-idea.ts'
+import { isCorrectedIdea, isSameIdea } from '../../../models/creator/same-idea.ts'
 import type { WaitingIdea } from '../../../models/creator/waiting-idea.ts'
 
 interface IdeasAnswer {
@@ -37,6 +37,17 @@ export function useWaitingIdeas(isNeeded: boolean) {
   }, [isNeeded])
   useChangesOf(['waiting-idea'], () => void ask(), isNeeded)
 
+  /** Nobody else may have its words. */
+  const remove = async (idea: WaitingIdea): Promise<void> => {
+    const road = roadToBrand()
+    if (!(await ask({ taken: idea.id }))) return
+    showToast({
+      message: 'Idee „{topic}“ entfernt.',
+      values: { topic: clipAtSentence(idea.topic, 60) },
+      action: { label: 'Rückgängig', onClick: () => void ask({ idea }, road) },
+    })
+  }
+
   return {
     ideas,
     isSending,
@@ -48,22 +59,15 @@ export function useWaitingIdeas(isNeeded: boolean) {
       return isDone
     },
     /**
-     * Whoever begins a slideshow with its words goes on with it there. Other words may correct it, or be the next of a
-     * series: only their writer knows, and removes it.
+     * Whoever begins a slideshow goes on with the idea there, also with one that they took from the list and corrected.
+     * Whether its first words were to be made as well, only they know: they can take that back.
      */
-    async begin(topic: string): Promise<void> {
+    async begin(topic: string, taken = ''): Promise<void> {
       const begun = ideas.find((idea) => isSameIdea(idea.topic, topic))
-      if (begun) await ask({ taken: begun.id })
+      if (begun) return void (await ask({ taken: begun.id }))
+      const corrected = ideas.find((idea) => idea.topic === taken && isCorrectedIdea(taken, topic))
+      if (corrected) await remove(corrected)
     },
-    /** Nobody else may have its words. */
-    async remove(idea: WaitingIdea): Promise<void> {
-      const road = roadToBrand()
-      if (!(await ask({ taken: idea.id }))) return
-      showToast({
-        message: 'Idee „{topic}“ entfernt.',
-        values: { topic: clipAtSentence(idea.topic, 60) },
-        action: { label: 'Rückgängig', onClick: () => void ask({ idea }, road) },
-      })
-    },
+    remove,
   }
 }
