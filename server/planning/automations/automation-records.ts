@@ -34,9 +34,10 @@ const SETTLING_MS = 2 * 60_000
 const AHEAD_PER_AGE = 50
 
 /** What its owner changes to put such a failure right. */
-const LACKS: Readonly<Record<string, 'topics' | 'look'>> = {
+const LACKS: Readonly<Record<string, 'topics' | 'look' | 'images'>> = {
   'topics-exhausted': 'topics',
   'look-missing': 'look',
+  'no-photos': 'images',
 }
 /** Its owner sees to these where AI is connected. */
 const AI_CURES: readonly unknown[] = ['signin', 'key', 'connect', 'settings'] satisfies Recovery[]
@@ -287,7 +288,7 @@ export function createAutomationRecords({
       const next = { ...previous, ...fields, updatedAt: at }
       const schedule = scheduleOf(next)
       return store.transaction(() => {
-        const isChanged = (field: 'topics' | 'look') =>
+        const isChanged = (field: 'topics' | 'look' | 'images') =>
           JSON.stringify(previous[field]) !== JSON.stringify(fields[field])
         makeAfterAll(next, (run) => {
           const lacked = LACKS[run.error?.code ?? '']

@@ -158,18 +158,23 @@ test('a draft that had no topic left is made once its owner has written new ones
   expect(runsOf()).toMatchObject([{ state: 'ready' }, { state: 'failed' }, { state: 'queued', error: null }])
 })
 
-test('a draft whose template was deleted is made once its owner has chosen another one', async () => {
-  saveAutomation({ schedule: { times: ['09:00'] } })
-  server.schedulePass()
-  compose.mockRejectedValueOnce(
-    new AppError('Diese Vorlage ist nicht mehr verfügbar.', { code: 'look-missing' }),
-  )
-  await server.processPass()
-  const look = { templateIds: ['money-habits'] }
-  await ask('POST', '/au-1/update', { ...base, look, schedule: { ...base.schedule, times: ['09:00'] } })
-  await server.processPass()
-  expect(runsOf()).toMatchObject([{ state: 'ready' }])
-})
+test.each([
+  { code: 'look-missing', before: { look: { templateIds: ['any-template'], formatIds: [] } } },
+  { code: 'no-photos', before: { images: 'own' } },
+])(
+  'a draft that failed with $code is made once its owner has chosen another one',
+  async ({ code, before }) => {
+    const times = { schedule: { ...base.schedule, times: ['09:00'] } }
+    const look = { templateIds: ['money-habits'], formatIds: [] }
+    saveAutomation({ ...times, look, ...before })
+    server.schedulePass()
+    compose.mockRejectedValueOnce(new AppError('Fehlt.', { code }))
+    await server.processPass()
+    await ask('POST', '/au-1/update', { ...base, ...times, look })
+    await server.processPass()
+    expect(runsOf()).toMatchObject([{ state: 'ready' }])
+  },
+)
 
 test('every slot of a day gets one draft, each about something else', async () => {
   saveAutomation()
