@@ -113,19 +113,25 @@ test('each of those who stand in gives a task back to the one before', async () 
   }
 })
 
-test('a key that is stored for another brand takes no texts from the one that stands in for the plan', async () => {
+test.each([
+  // The plan was signed out, and they wait for the usual provider, which never had a key.
+  { chosen: 'chatgpt', connected: [], does: 'openai' },
+  // What the plan did for a key.
+  { chosen: 'anthropic', connected: ['chatgpt'], does: 'chatgpt' },
+  { chosen: 'anthropic', connected: [], does: 'anthropic' },
+])('a key that stands in gives texts to the plan alone: %o', async ({ chosen, connected, does }) => {
   const { choose, connect, preferencesOf } = aRouting()
-  await connect(['chatgpt'])
-  choose({ textProvider: 'chatgpt', textModel: '' })
-  for (const [providers, does] of [
-    // They wait for the usual provider, which never had a key.
-    [[], 'openai'],
+  await connect(ALL)
+  choose({ textProvider: chosen, textModel: '' })
+  for (const [providers, next] of [
+    [connected, does],
     [['gemini'], 'gemini'],
+    // Stored for another brand.
     [['gemini', 'openai'], 'gemini'],
-    [ALL, 'chatgpt'],
+    [['gemini', 'openai', 'chatgpt'], 'chatgpt'],
   ] as const) {
     await connect([...providers])
-    expect(preferencesOf().textProvider).toBe(does)
+    expect(preferencesOf().textProvider).toBe(next)
   }
 })
 

@@ -44,8 +44,8 @@ const firstOf = ({ id, models, imageModels }: AiProvider, kind: TaskKind): Choic
  * The line of a task once something came or went:
  * 1. The first who can does it, so whoever stands in gives it back.
  * 2. If some were only refused, the first of them keeps it: whether to pay somebody else is the owner's decision.
- * 3. If all are gone, the ChatGPT plan or else a key stands in for whoever was chosen, but none that was chosen for
- *    another brand's texts: it may be a client's.
+ * 3. If all are gone, the ChatGPT plan stands in for whoever was chosen, and until it is there a key, but none that was
+ *    chosen for another brand's texts: it may be a client's.
  */
 function lineAfter(
   { kind, able }: Task,
@@ -58,13 +58,17 @@ function lineAfter(
     return provider && able(provider) && providers.has(id) && !(kind === 'image' && drawless.has(id))
   }
   const canAnswer = (choice: Choice) => isThere(choice) && !refused.has(choice.provider)
-  const known = line.find(canAnswer) ?? line.find(isThere)
-  if (known) return line.slice(0, line.indexOf(known) + 1)
-  // In the order in which they are shown: the plan is the first.
+  const upToFirst = (some: Line): Line => {
+    const first = some.find(canAnswer) ?? some.find(isThere)
+    return first ? some.slice(0, some.indexOf(first) + 1) : []
+  }
+  const known = upToFirst(line)
+  if (known.length > 0) return known
   const others = Object.values(PROVIDER_CATALOG).map((provider) => firstOf(provider, kind))
+  // In the order in which they are shown: the plan is the first.
   const next = others.find((choice) => canAnswer(choice) && !othersKeys.has(choice.provider))
   const [chosen] = line
-  if (next) return chosen ? [chosen, next] : [next]
+  if (next) return chosen ? upToFirst([chosen, firstOf(PROVIDER_CATALOG[PLAN], kind), next]) : [next]
   // What the plan did until it was signed out waits for a key of the usual provider, too.
   const isForAnyKey = chosen?.provider === PLAN && !providers.has(PLAN) && !providers.has(USUAL_KEY)
   return isForAnyKey ? [chosen, firstOf(PROVIDER_CATALOG[USUAL_KEY], kind)] : line.slice(0, 1)

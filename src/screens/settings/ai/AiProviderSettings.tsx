@@ -46,7 +46,10 @@ export function AiProviderSettings(): JSX.Element {
   const hasOwnKey = Object.entries(configured).some(([id, isThere]) => isThere && id !== 'chatgpt')
   // Opens by itself, and never closes on whoever works in it.
   const [showsKeys, setShowsKeys] = useState(false)
-  if (!showsKeys && hasOwnKey && catalog?.chatgpt?.signedIn === false) setShowsKeys(true)
+  const hasFailed = Object.keys(configured).some(
+    (id) => isKeyRefused({ credentials }, id, { images: true }) || isKeySpent({ credentials }, id),
+  )
+  if (!showsKeys && hasOwnKey && (hasFailed || catalog?.chatgpt?.signedIn === false)) setShowsKeys(true)
   if (!catalog) {
     return (
       <section className="settings-section" aria-label={t('KI-Anbieter')}>
