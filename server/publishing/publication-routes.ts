@@ -64,12 +64,14 @@ export function createPublicationRoutes({
   const inTurn = createWorkQueue()
   const enqueue = (id: string) => enqueueVideoSafely(store, video, id)
 
+  /** The page that shows it next says how its Short stands, too. */
+  const withShort = (publication: PublicPublication) =>
+    withShorts([publication], video.history())[0] ?? publication
+
   async function withVideo(preparation: Promise<PublicPublication>): Promise<PublicPublication> {
     const publication = await preparation
-    if (!hasVideo(publication)) return publication
-    await enqueue(publication.id)
-    // The page that shows it next says how its Short stands, too.
-    return withShorts([publication], video.history())[0] ?? publication
+    if (hasVideo(publication)) await enqueue(publication.id)
+    return withShort(publication)
   }
 
   async function prepare(request: IncomingMessage): Promise<PublicPublication> {
@@ -137,7 +139,7 @@ export function createPublicationRoutes({
         return publication
       },
     },
-    'desktop-resume': { run: publisher.desktopResume },
+    'desktop-resume': { run: (id, input) => withShort(publisher.desktopResume(id, input)) },
     'desktop-abandon': { limit: 4096, run: publisher.abandonDesktop },
     'report-deleted': {
       run(id, input) {
@@ -150,8 +152,8 @@ export function createPublicationRoutes({
     'link-post': { run: publisher.linkPost },
     'auto-confirm': { run: publisher.autoConfirmStatus },
     publish: { run: publisher.publish },
-    schedule: { run: publisher.schedule },
-    cancel: { run: publisher.cancel },
+    schedule: { run: (id, input) => withShort(publisher.schedule(id, input)) },
+    cancel: { run: (id, input) => withShort(publisher.cancel(id, input)) },
   }
 
   /** Trash and purge look at many publications at once, so they never run beside each other. */

@@ -7,6 +7,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { createYoutubeSignIn } from '../../desktop/bridge/youtube-sign-in.ts'
 import { sendRequest } from '../../src/clients/publication-recovery.ts'
 import type { EditorState } from '../../src/models/bridge/desktop-bridge.ts'
+import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
 import { saveDemoDrafts } from '../support/demo-drafts.ts'
 import { addDesktop, sendAsDesktop } from '../support/desktop-in-page.ts'
 import { readFrames, writeSound } from '../support/film.ts'
@@ -475,6 +476,27 @@ async function prepareWithShort(title: string, picture: number, youtubeChannelId
   })
   return (await service.request('/api/publications', { body: request })).body
 }
+
+test('what a post answers to its page says how its Short stands: planned, taken back and continued', async () => {
+  const { id, fingerprint, reviewToken } = await prepareWithShort('What drifting snow builds', 60)
+  const ask = async (step: string, body: object) => {
+    const answer = (await service.request(`/api/publications/${id}/${step}`, { body })).body
+    return [answer.status, answer.youtube?.status]
+  }
+  const scheduledAt = new Date(Date.now() + 86_400_000).toISOString()
+  expect(await ask('schedule', { reviewToken, scheduledAt })).toEqual(['scheduled', 'waiting-social'])
+  expect(await ask('cancel', {})).toEqual(['ready', 'waiting-social'])
+
+  const find = async () =>
+    (await service.request('/api/publications')).body.publications.find(
+      (post: { id: string }) => post.id === id,
+    )
+  const outcomes = { tiktok: 'refused', instagram: 'published' } as const
+  await sendAsDesktop(service, { ...sendRequest(await find(), 'main'), publicationId: id }, outcomes)
+  await expect.poll(async () => (await find()).youtube.status, { timeout: 60_000 }).toBe('published')
+  const wish = { fingerprint, channels: ['tiktok'], confirm: CONFIRMATIONS.resume }
+  expect(await ask('desktop-resume', wish)).toEqual(['ready', 'published'])
+}, 120_000)
 
 test('once another channel is connected in its place, a Short goes there, planned or left behind, as soon as its owner says so', async () => {
   const [tide, ebb] = ['What high tide takes', 'What low tide leaves'] as const
