@@ -1,4 +1,4 @@
-import type { ComponentProps, CSSProperties, JSX } from 'react'
+import { type ComponentProps, type CSSProperties, type JSX, useReducer } from 'react'
 import { Field, type FieldTexts } from './Field.tsx'
 
 type TextControl<Tag extends 'input' | 'textarea'> = FieldTexts &
@@ -7,20 +7,25 @@ type TextControl<Tag extends 'input' | 'textarea'> = FieldTexts &
     onChange: (value: string) => void
   }
 
+/**
+ * React hears of a store only some time after a page has appeared, and takes back what is typed into it until then.
+ * Whatever changes in a component makes it listen at once.
+ */
+function useTyped(onChange: (value: string) => void) {
+  const [, listen] = useReducer((count: number) => count + 1, 0)
+  return ({ target }: { target: { value: string } }) => {
+    listen()
+    onChange(target.value)
+  }
+}
+
 /** A line of text with its label above. */
 export function TextField(props: TextControl<'input'>): JSX.Element {
   const { label, labelHidden, counter, hint, error, className, onChange, ...input } = props
+  const typed = useTyped(onChange)
   return (
     <Field {...{ label, labelHidden, counter, hint, error, className }}>
-      {(control) => (
-        <input
-          type="text"
-          {...input}
-          {...control}
-          className="field-input"
-          onChange={(event) => onChange(event.target.value)}
-        />
-      )}
+      {(control) => <input type="text" {...input} {...control} className="field-input" onChange={typed} />}
     </Field>
   )
 }
@@ -28,6 +33,7 @@ export function TextField(props: TextControl<'input'>): JSX.Element {
 /** Several lines of text; `rows` is the least that shows. */
 export function TextArea(props: TextControl<'textarea'>): JSX.Element {
   const { label, labelHidden, counter, hint, error, className, onChange, rows = 3, ...area } = props
+  const typed = useTyped(onChange)
   return (
     <Field {...{ label, labelHidden, counter, hint, error, className }}>
       {(control) => (
@@ -36,7 +42,7 @@ export function TextArea(props: TextControl<'textarea'>): JSX.Element {
           {...control}
           className="field-input"
           style={{ '--rows': rows } as CSSProperties}
-          onChange={(event) => onChange(event.target.value)}
+          onChange={typed}
         />
       )}
     </Field>

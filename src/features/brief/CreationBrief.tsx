@@ -1,6 +1,6 @@
 import './CreationBrief.css'
 import { ArrowLeft, Image, KeyRound, Send, Sparkles, X } from 'lucide'
-import { type JSX, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { type JSX, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { keepIdea } from '../../clients/kept-idea.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { openSetup } from '../../clients/setup-marks.ts'
@@ -74,7 +74,7 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
   useEffect(() => keepCountInRange(), [ai, isFresh])
 
   // Whoever began their idea elsewhere goes on behind its words.
-  useEffect(() => {
+  useLayoutEffect(() => {
     const area = idea.current
     if (area && area === document.activeElement) area.setSelectionRange(area.value.length, area.value.length)
   }, [])
