@@ -112,7 +112,7 @@ export async function installFakeCodex(folder: string, first: FakeCodexBehaviour
   }
   await mkdir(folder, { recursive: true })
   // Its callers hand on hardly any setting, and without this one each of its many starts takes twice as long.
-  const cache = `NODE_COMPILE_CACHE="${process.env.NODE_COMPILE_CACHE}"`
+  const cache = `NODE_COMPILE_CACHE="${process.env.NODE_COMPILE_CACHE ?? ''}"`
   const start = `${cache} exec "${process.execPath}" "${program}" "$folder" "$@"`
   const script = ['#!/bin/sh', `folder="${folder}"`, '. "$folder/settings.sh"', shortAnswers, start]
   await writeFile(binary, script.join('\n'), { mode: 0o755 })
