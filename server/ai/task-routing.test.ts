@@ -135,6 +135,17 @@ test.each([
   }
 })
 
+test('the key of another brand, replaced while the ChatGPT plan is signed out, still does nothing for the plan’s tasks', async () => {
+  const { choose, connect, preferencesOf } = aRouting()
+  await connect(ALL)
+  choose({ textProvider: 'chatgpt', textModel: '' })
+  choose({ textProvider: 'openai' }, 'client')
+  for (const providers of [['openai'], [], ['openai']]) {
+    await connect(providers)
+    expect(preferencesOf().textProvider).toBe('chatgpt')
+  }
+})
+
 test('pictures alone go to whoever makes them, and whoever is paid for texts looks at templates', async () => {
   const { choose, connect, preferencesOf } = aRouting()
   await connect(ALL)

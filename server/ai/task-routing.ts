@@ -70,7 +70,8 @@ function lineAfter(
   const [chosen] = line
   if (next) return chosen ? upToFirst([chosen, firstOf(PROVIDER_CATALOG[PLAN], kind), next]) : [next]
   // What the plan did until it was signed out waits for a key of the usual provider, too.
-  const isForAnyKey = chosen?.provider === PLAN && !providers.has(PLAN) && !providers.has(USUAL_KEY)
+  const isNobodys = !providers.has(USUAL_KEY) && !othersKeys.has(USUAL_KEY)
+  const isForAnyKey = chosen?.provider === PLAN && !providers.has(PLAN) && isNobodys
   return isForAnyKey ? [chosen, firstOf(PROVIDER_CATALOG[USUAL_KEY], kind)] : line.slice(0, 1)
 }
 
