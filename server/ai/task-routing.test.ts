@@ -192,3 +192,11 @@ test('what an earlier version noted still goes back', async () => {
   expect([textProvider, textModel]).toEqual(['anthropic', 'claude-sonnet-5-5'])
   expect([visionProvider, imageModel]).toEqual(['chatgpt', 'chatgpt-image'])
 })
+
+test('whoever did everything in the earliest versions keeps texts and templates', async () => {
+  const { store, connect, preferencesOf } = aRouting()
+  store.put('settings', { id: 'main', aiProvider: 'anthropic', aiModel: 'claude-sonnet-5-5' })
+  await connect(ALL)
+  const { textProvider, textModel, visionProvider } = preferencesOf()
+  expect([textProvider, textModel, visionProvider]).toEqual(['anthropic', 'claude-sonnet-5-5', 'anthropic'])
+})

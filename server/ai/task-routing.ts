@@ -135,7 +135,14 @@ export function createTaskRouting({
   connected,
   onSettled,
 }: TaskRoutingOptions): TaskRouting {
-  const firstBrand = () => ({ ...store.get('settings', 'main'), id: LEGACY_WORKSPACE_ID })
+  function firstBrand(): JsonRecord & { id: string } {
+    const settings = { ...store.get('settings', 'main'), id: LEGACY_WORKSPACE_ID }
+    const { textProvider, textModel, visionProvider, visionModel } = preferencesOf()
+    // The earliest versions noted one provider for everything. The plan stands there, too, until somebody chooses.
+    return textProvider === PLAN
+      ? settings
+      : { textProvider, textModel, visionProvider, visionModel, ...settings }
+  }
   const ownBrands = () =>
     store.list<JsonRecord & { id: string }>('workspace-ai').filter(({ textProvider }) => textProvider)
   /** A brand without a choice of its own follows the first one. */
