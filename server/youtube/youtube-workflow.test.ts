@@ -234,6 +234,38 @@ test.each([
   },
 )
 
+test('a Short that was released by itself is on its way while its account is looked at, though its post is prepared anew', async () => {
+  const room = await openRoom()
+  const startedAt = new Date().toISOString()
+  const channels = { tiktok: channel('preparing') }
+  const post = room.publication(beside({ status: 'publishing', startedAt, channels }))
+  const stopped = {
+    ...post,
+    status: 'blocked',
+    cancelledAt: startedAt,
+    channels: { tiktok: channel('blocked') },
+  }
+  const anew = { ...post, status: 'ready', startedAt: null, channels: { tiktok: channel('ready') } }
+  let looks = 0
+  let isActive: Promise<boolean> | undefined
+  youtube.treatment.mood = ({ name }) => {
+    if (!name.endsWith('/channels')) return undefined
+    looks++
+    if (looks === 2) room.store.put('publication', stopped)
+    if (looks === 3) {
+      room.store.put('publication', anew)
+      const isOnItsWay = () => hasActiveVideoWork(room.workflow.history(), post.id)
+      isActive = room.workflow.enqueue(post.id).then(isOnItsWay)
+    }
+    return undefined
+  }
+  await room.workflow.enqueue(post.id)
+  await expect.poll(() => statusOf(room, post)).toBe('rendered-waiting-social')
+  release(room, post)
+  await expect.poll(() => statusOf(room, post)).toBe('published')
+  expect(await isActive).toBe(true)
+})
+
 test('a Short that fails after its owner took the stop back does not read as stopped', async () => {
   const room = await openRoom()
   const post = room.publication({ cancelledAt: new Date().toISOString() })

@@ -236,7 +236,8 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
     if (status === 'rendered-waiting-social' && (isReady || mayBegin)) startPass()
     // Made for an attempt that was stopped, it waits with its post once that is prepared anew.
     const isAhead = status === 'queued' || (status === 'rendered-waiting-social' && !publication.startedAt)
-    if (isAhead && !mayBegin && !isReady) {
+    // One that is being worked on may be about to leave, and says itself when it waits.
+    if (isAhead && !mayBegin && !isReady && !inProcess.has(publicationId)) {
       const reason = waitingReason(rule, publication)
       return update(publicationId, { status: 'waiting-social', waitingReason: reason }) ?? record
     }

@@ -12,10 +12,11 @@ import { postSteps } from '../../models/publishing/post-steps.ts'
 
 /** One that had stopped may be prepared anew, and is another one then. */
 const nameOf = ({ id, createdAt }: ListedPublication) => `${id}@${createdAt}`
+const entryOf = (post: ListedPublication) => `${nameOf(post)} ${post.status}`
 
 /** Each post of a slideshow with its state, to see later whether anything became of another one. */
 export function standing(list: readonly ListedPublication[], draftId: unknown): string[] {
-  return list.filter((post) => post.draftId === draftId).map((post) => `${nameOf(post)} ${post.status}`)
+  return list.filter((post) => post.draftId === draftId).map(entryOf)
 }
 
 /** What had left the phone completely is taken in by then. */
@@ -96,9 +97,11 @@ export async function outcomeOf(
 ): Promise<{ taken?: ListedPublication; isUndone: boolean } | null> {
   const { workspaceId, draftId, before, channels = [], isWaiting = () => true, onAsked } = post
   const isAlike = (one: ListedPublication) => channels.every((channel) => one.channels?.[channel])
-  const known = new Set(before.map((one) => one.split(' ')[0]))
+  // One that only waited to be sent may be the very one that goes out now.
+  const known = new Set(before.filter((one) => !one.endsWith(' ready')).map((one) => one.split(' ')[0]))
+  const isEarlier = (one: ListedPublication) => known.has(nameOf(one)) || before.includes(entryOf(one))
   const takenIn = (list: readonly ListedPublication[]) =>
-    list.find((one) => one.draftId === draftId && !known.has(nameOf(one)) && isAlike(one))
+    list.find((one) => one.draftId === draftId && !isEarlier(one) && isAlike(one))
   const answer = await endOfWork({
     read: async () => {
       const isOpen = (await readActivity(workspaceId)).some(isOpenCommand)
