@@ -323,12 +323,24 @@ test('an idea from the way waits on the computer, with all that was chosen for i
   await waiting.click()
   await idea(page).fill('Five bird songs')
   await page.getByRole('button', { name: /^Adjust/ }).click()
-  await page.getByRole('button', { name: /^Create without AI/ }).click()
+  const create = page.getByRole('button', { name: /^Create without AI/ })
+  await create.click()
   const left = async () => (await service.request('/api/waiting-ideas')).body.ideas
   await expect.poll(left).toEqual([])
   // Its first words may have been meant for another one.
   await removed.getByRole('button', { name: 'Undo', exact: true }).click()
   await expect.poll(left).toHaveLength(1)
+  // Own words that are taken back don't correct it, however alike both are.
+  await idea(page).waitFor({ state: 'detached' })
+  await begin()
+  await idea(page).fill('Five bird nests')
+  await waiting.click()
+  const kept = page.locator('.toast', { hasText: 'Your own idea is waiting' })
+  await kept.getByRole('button', { name: 'Undo', exact: true }).click()
+  await expect.poll(() => idea(page).inputValue()).toBe('Five bird nests')
+  await create.click()
+  await idea(page).waitFor({ state: 'detached' })
+  expect(await left()).toHaveLength(1)
   await service.request('/api/waiting-ideas', { body: { taken: (await left())[0].id } })
 })
 

@@ -173,6 +173,7 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
     const takeOwnBack = () => {
       // Otherwise it would wait in its place.
       if (idea.current?.value === next) setTopic('')
+      lastTaken.delete(activeWorkspaceId())
       props.onKeptIdea(own)
     }
     if (own.trim()) {

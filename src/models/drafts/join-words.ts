@@ -14,8 +14,9 @@ interface Sign {
 
 interface Word {
   signs: Sign[]
-  /** Spaces and the like are the same in any text, and say nothing of where its words have gone. */
   key: string | symbol
+  /** Spaces and the like are the same in any text. */
+  isWordLike: boolean | undefined
 }
 
 interface Versions<Value> {
@@ -53,7 +54,7 @@ function wordsOf(markup: string): Word[] {
         const style = color ? { color, ...(stroke && { stroke }) } : null
         return { text: sign.segment, style, key: `${sign.segment}${color}${stroke}` }
       })
-      return { signs: ofWord, key: isWordLike ? ofWord.map(({ key }) => key).join() : Symbol() }
+      return { signs: ofWord, key: ofWord.map(({ key }) => key).join(), isWordLike }
     },
   )
 }
@@ -66,12 +67,11 @@ function isAnotherText(before: readonly Word[], after: readonly Word[]): boolean
 }
 
 const textsOf = (words: readonly Word[]) =>
-  words
-    .filter(({ key }) => typeof key === 'string')
-    .map(({ signs }) => signs.map(({ text }) => text).join(''))
+  words.filter(({ isWordLike }) => isWordLike).map(({ signs }) => signs.map(({ text }) => text).join(''))
 
-const asNew = ({ signs }: Word): Word => ({
-  signs: signs.map((sign) => ({ ...sign, key: Symbol() })),
+const asNew = (word: Word): Word => ({
+  ...word,
+  signs: word.signs.map((sign) => ({ ...sign, key: Symbol() })),
   key: Symbol(),
 })
 

@@ -148,6 +148,12 @@ const words = [
     theirs: '3 really quick lunches to pack tonight',
     gives: '3 recipes for the whole week',
   },
+  {
+    name: 'a word between two of the own ones',
+    own: ['Why your morning tea tastes bitter', 'Why my morning coffee tastes sour'],
+    theirs: 'Why my evening coffee tastes sour',
+    gives: 'Why your evening tea tastes bitter',
+  },
   { name: 'nothing in its own place', own: ['Tea', 'Tea at noon'], theirs: 'Coffee', gives: 'Tea' },
 ]
 for (const { name, own, theirs, gives } of words) {
