@@ -26,11 +26,9 @@ function corner(): string {
 
 /** Anything drawn later covers the mark. */
 function mark(): void {
-  const canvas = new OffscreenCanvas(8, 8)
-  const ctx = canvas.getContext('2d')!
+  const ctx = shown().getContext('2d')!
   ctx.fillStyle = MARK
   ctx.fillRect(0, 0, 8, 8)
-  shown().getContext('bitmaprenderer')!.transferFromImageBitmap(canvas.transferToImageBitmap())
 }
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))

@@ -13,10 +13,12 @@ export function sizedContext(
   height: number,
   scale = 1,
 ): SlideContext {
-  canvas.width = Math.max(1, Math.round(width * scale))
-  canvas.height = Math.max(1, Math.round(height * scale))
   const ctx = canvas.getContext('2d') as SlideContext | null
   if (!ctx) throw new Error('The canvas has no drawing context.')
+  const [wide, high] = [width, height].map((size) => Math.max(1, Math.round(size * scale)))
+  // A new size, even the same one, gets new memory.
+  if (canvas.width === wide && canvas.height === high) ctx.reset()
+  else Object.assign(canvas, { width: wide, height: high })
   // Photos are usually several times larger than the slide.
   ctx.imageSmoothingQuality = 'high'
   ctx.scale(canvas.width / width, canvas.height / height)
@@ -55,11 +57,20 @@ export function paintAsOne(ctx: SlideContext, opacity: number, paint: (ctx: Slid
   releaseCanvas(layer.canvas)
 }
 
-/** Shows a finished drawing. Its pixels change hands, which is half the work of copying them. */
+/** Shows a finished drawing. */
 export function showDrawing(drawing: OffscreenCanvas, element: HTMLCanvasElement): void {
-  element.width = drawing.width
-  element.height = drawing.height
-  element.getContext('bitmaprenderer')!.transferFromImageBitmap(drawing.transferToImageBitmap())
+  sizedContext(element, drawing.width, drawing.height).drawImage(drawing, 0, 0)
+}
+
+/** For the next drawings: getting memory for another canvas takes longer than most of them. */
+const spares: OffscreenCanvas[] = []
+
+/** A canvas to draw something on that is shown or copied elsewhere; to be given back. */
+export const borrowCanvas = (): OffscreenCanvas => spares.pop() ?? new OffscreenCanvas(1, 1)
+
+export function returnCanvas(canvas: OffscreenCanvas): void {
+  if (spares.length < 2) spares.push(canvas)
+  else releaseCanvas(canvas)
 }
 
 /** Frees the pixels at once: some phone browsers blank canvases when too many exist. */

@@ -1,6 +1,6 @@
 import { SLIDE_WIDTH } from '../models/slide/render-formats.ts'
 import type { Slide } from '../models/slide/slide-types.ts'
-import { releaseCanvas, showDrawing } from './canvas.ts'
+import { borrowCanvas, returnCanvas, showDrawing } from './canvas.ts'
 import { fontLoadRevision, subscribeFontLoads } from './page-fonts.ts'
 import { backgroundRenderKey, slideRenderKey } from './slide-render-key.ts'
 import { drawSlide } from './slide-renderer.ts'
@@ -96,7 +96,7 @@ export function createSlidePainter(element: HTMLCanvasElement): SlidePainter {
       if (stopped) return
       const { slide, index = 0, total = 1, theme, brand, image, language } = latest
       const { hideText, hideLayers, hideMarks } = latest
-      const drawing = new OffscreenCanvas(1, 1)
+      const drawing = borrowCanvas()
       try {
         const scale = latest.thumbnail ? thumbnailScale(element) : 1
         const options = { hideText, hideLayers, hideMarks, scale }
@@ -105,7 +105,7 @@ export function createSlidePainter(element: HTMLCanvasElement): SlidePainter {
         showDrawing(drawing, element)
         drawn = true
       } finally {
-        releaseCanvas(drawing)
+        returnCanvas(drawing)
       }
     }
     try {

@@ -3,7 +3,13 @@ import { textForm } from '../models/core/text.ts'
 import { renderGeometry, SLIDE_HEIGHT, SLIDE_WIDTH } from '../models/slide/render-formats.ts'
 import type { Slide } from '../models/slide/slide-types.ts'
 import { ownBrandName } from '../models/workspace/workspaces.ts'
-import { releaseCanvas, type SlideCanvasElement, type SlideContext, sizedContext } from './canvas.ts'
+import {
+  borrowCanvas,
+  returnCanvas,
+  type SlideCanvasElement,
+  type SlideContext,
+  sizedContext,
+} from './canvas.ts'
 import { type DesignedSlide, type DrawOptions, drawReference } from './designed-slide.ts'
 import { drawExtraLayers } from './extra-layers.ts'
 import { type DraftContext, drawPhoto, drawThemeSlide } from './legacy-slides.ts'
@@ -77,14 +83,14 @@ async function drawCutPhotoSlide(
   draft: DraftContext,
   options: DrawOptions,
 ): Promise<void> {
-  const tall = new OffscreenCanvas(1, 1)
+  const tall = borrowCanvas()
   try {
     await drawTallPhotoSlide(tall, slide, draft, options)
     const ctx = sizedContext(canvas, SLIDE_WIDTH, SLIDE_HEIGHT, options.scale)
     const { width, height, safe } = renderGeometry('tiktok')
     ctx.drawImage(tall, 0, -safe.y, width, height)
   } finally {
-    releaseCanvas(tall)
+    returnCanvas(tall)
   }
 }
 

@@ -14,7 +14,7 @@ import {
   safeRect,
 } from '../../models/publishing/preview-targets.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
-import { releaseCanvas, showDrawing } from '../../render/canvas.ts'
+import { borrowCanvas, returnCanvas, showDrawing } from '../../render/canvas.ts'
 import { drawInstagramSlide, drawPublishSlide } from '../../render/slide-renderer.ts'
 
 export interface PreviewContent {
@@ -136,14 +136,14 @@ function SlidePicture({
   useEffect(() => {
     if (!slide) return
     let current = true
-    const drawing = new OffscreenCanvas(1, 1)
+    const drawing = borrowCanvas()
     const draw = isFeed ? drawInstagramSlide : drawPublishSlide
     draw(drawing, slide, index, count, theme, brand, slide.image || image || undefined, language)
       .then(() => {
         if (current && canvas.current) showDrawing(drawing, canvas.current)
       })
       .catch(missed)
-      .finally(() => releaseCanvas(drawing))
+      .finally(() => returnCanvas(drawing))
     return () => {
       current = false
     }

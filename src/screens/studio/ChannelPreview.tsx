@@ -4,7 +4,7 @@ import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Segmented } from '../../kit/Segmented.tsx'
 import { messageOf } from '../../models/core/app-error.ts'
 import { renderGeometry } from '../../models/slide/render-formats.ts'
-import { releaseCanvas, showDrawing } from '../../render/canvas.ts'
+import { borrowCanvas, returnCanvas, showDrawing } from '../../render/canvas.ts'
 import { drawInstagramSlide, drawPublishSlide } from '../../render/slide-renderer.ts'
 import { useEditor } from './editor-state.ts'
 
@@ -31,7 +31,7 @@ export function ChannelPreview(): JSX.Element {
 
   useEffect(() => {
     let isCurrent = true
-    const drawing = new OffscreenCanvas(1, 1)
+    const drawing = borrowCanvas()
     setState('drawing')
     draw(drawing, slide, slideIndex, length, theme, name, slide.image || studioImage, language)
       .then(() => {
@@ -40,7 +40,7 @@ export function ChannelPreview(): JSX.Element {
         setState('shown')
       })
       .catch((error) => isCurrent && setState({ error: messageOf(error) || FAILURE }))
-      .finally(() => releaseCanvas(drawing))
+      .finally(() => returnCanvas(drawing))
     return () => {
       isCurrent = false
     }
