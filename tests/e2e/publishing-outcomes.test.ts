@@ -188,8 +188,8 @@ test('a post that had stopped everywhere goes out when it is prepared anew, also
 
 test.each([
   { when: 'while its owner wrote the next one', title: 'Why rye bread lasts', isOpen: true },
-  { when: 'after its owner had left it for a new one', title: 'Why old cheese tastes', isOpen: false },
-])('a post that went out elsewhere $when shows when they come back', async ({ title, isOpen }) => {
+  { when: 'a moment before they came back', title: 'Why old cheese tastes', isOpen: false },
+])('a post that went out elsewhere $when shows when they open the panel again', async ({ title, isOpen }) => {
   const { post } = await makePost(service, title)
   await openDraft(page, title)
   const publish = () =>
@@ -199,7 +199,14 @@ test.each([
   const close = () => button('Close').first().click()
   await publish()
   await button('Back to editing').click()
-  if (!isOpen) await close()
+  const late = Promise.withResolvers<void>()
+  if (!isOpen) {
+    await close()
+    await page.route('**/api/publications', async (route) => {
+      await late.promise
+      await route.continue()
+    })
+  }
   await sendAsDesktop(
     service,
     { ...sendRequest(post, 'main'), publicationId: post.id },
@@ -211,8 +218,11 @@ test.each([
   }
   await (await chooseText(page, 'Heading')).fill(`${title} best`)
   await publish()
+  if (!isOpen) await button('Confirm rights').waitFor()
+  late.resolve()
   await page.getByRole('dialog').getByText('2 of 2 channels confirmed').waitFor()
   await close()
+  await page.unroute('**/api/publications')
 })
 
 test('while the program still looks for a post, its owner can send the slideshow as they have corrected it since', async () => {

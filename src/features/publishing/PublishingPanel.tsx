@@ -229,6 +229,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   }
   /** Whoever writes a new post is called away only by one that goes out without these words, or may be out already. */
   const followed = useRef(false)
+  /** What was known of all posts when the panel opened. News of the last moments may not be in it. */
+  const knownFirst = useRef<PublicationHistory | null>(null)
   const findNews = (list: PublicationHistory) => {
     const own = findOwn(list)
     const isComing = ['scheduled', 'publishing', 'uncertain'].includes(own?.status ?? '')
@@ -254,6 +256,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     if (goesFurther) return setShown(null)
     // What is known already decides what the dialog opens with.
     const known = peekPublicationHistory(workspaceId)
+    if (!open) knownFirst.current = known
     // Since it was closed, a phone or another window may have planned the next version.
     if (known) setShown((last) => (open && last) || findOwn(known) || last)
   })
@@ -307,7 +310,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     const isSent = newest?.status === 'publishing' || newest?.status === 'published'
     if (isSent && newest.status !== shown?.status) setError('')
     const news = findNews(publications)
-    followed.current = true
+    if (publications !== knownFirst.current && publications === peekPublicationHistory(workspaceId))
+      followed.current = true
     if (!shown && news && !busy && compose.copy.editedNow && !hasTexts(news, compose)) {
       const name = news.tiktokTitle || news.title
       const duration = Number.POSITIVE_INFINITY
