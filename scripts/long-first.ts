@@ -38,6 +38,9 @@ const longest = [
   'tests/e2e/phone.test.ts',
   'tests/e2e/phone-sending.test.ts',
   'tests/e2e/every-page.test.ts',
+  'tests/e2e/publishing.test.ts',
+  'tests/e2e/editor.test.ts',
+  'tests/e2e/video.test.ts',
   'tests/e2e/first-slideshow.test.ts',
   'tests/e2e/packaged-program.test.ts',
 ]

@@ -50,7 +50,9 @@ export function installPackages() {
   const fingerprint = lockFingerprint()
   if (!isStale('packages', fingerprint)) return
   console.log('Installing packages …')
-  if (!run('npm', ['ci', '--loglevel=error', '--no-fund', '--no-audit'])) {
+  const install = ['ci', '--loglevel=error', '--no-fund', '--no-audit']
+  // The lock file names each package exactly: asking the registry about those that are stored here took ten seconds.
+  if (!run('npm', [...install, '--prefer-offline']) && !run('npm', install)) {
     console.error('npm ci failed. Check your connection to the package registry and try again.')
     process.exit(1)
   }

@@ -43,17 +43,10 @@ let failed = 0
 // Within the project, where it finds its packages.
 const written = join(root, 'node_modules/.cache', `test-${process.pid}`)
 const service = join(written, 'server')
-// Side by side with each other and with the build.
+// Side by side with each other, the build and the first tests.
 const checking = checks.map(check)
 const writing = check(['service', ['node', 'scripts/write-test-service.ts', service]])
 buildInterface()
-for (const { name, output, ok } of await Promise.all(checking)) {
-  process.stdout.write(output)
-  console.log(`${ok ? '✓' : '✗'} ${name}`)
-  if (ok) passed++
-  else failed++
-}
-
 const folder = mkdtempSync(join(tmpdir(), 'radarez-test-'))
 const summary = join(folder, 'summary.json')
 const ok = run('vitest', ['run'], {
@@ -67,6 +60,12 @@ const ok = run('vitest', ['run'], {
 })
 const counts = existsSync(summary) ? JSON.parse(readFileSync(summary, 'utf8')) : { passed: 0, failed: 1 }
 for (const done of [folder, written]) rmSync(done, { recursive: true, force: true })
+for (const { name, output, ok } of await Promise.all(checking)) {
+  process.stdout.write(output)
+  console.log(`${ok ? '✓' : '✗'} ${name}`)
+  if (ok) passed++
+  else failed++
+}
 passed += counts.passed
 failed += counts.failed
 // A run that ends badly without a failed test is a failure all the same.
