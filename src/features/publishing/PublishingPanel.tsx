@@ -8,6 +8,7 @@ import {
   invalidatePublicationHistory,
   type PublicationHistory,
   peekPublicationHistory,
+  readPublicationHistory,
   usePublicationHistory,
 } from '../../clients/publication-history-client.ts'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
@@ -229,8 +230,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   }
   /** Whoever writes a new post is called away only by one that goes out without these words, or may be out already. */
   const followed = useRef(false)
-  /** What was known of all posts when the panel opened. News of the last moments may not be in it. */
-  const knownFirst = useRef<PublicationHistory | null>(null)
+  /** Whether the list was read since the panel opened. Before, it may lack the news of the last moments. */
+  const isRead = useRef(false)
   const findNews = (list: PublicationHistory) => {
     const own = findOwn(list)
     const isComing = ['scheduled', 'publishing', 'uncertain'].includes(own?.status ?? '')
@@ -243,6 +244,11 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     if (!open) {
       offered.current = chosen
       followed.current = false
+      isRead.current = false
+      const noteRead = () => {
+        isRead.current = true
+      }
+      readPublicationHistory({ workspaceId, force: true }).then(noteRead, noteRead)
       setLeftTime(null)
     }
     setOpen(true)
@@ -256,7 +262,6 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     if (goesFurther) return setShown(null)
     // What is known already decides what the dialog opens with.
     const known = peekPublicationHistory(workspaceId)
-    if (!open) knownFirst.current = known
     // Since it was closed, a phone or another window may have planned the next version.
     if (known) setShown((last) => (open && last) || findOwn(known) || last)
   })
@@ -310,8 +315,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     const isSent = newest?.status === 'publishing' || newest?.status === 'published'
     if (isSent && newest.status !== shown?.status) setError('')
     const news = findNews(publications)
-    if (publications !== knownFirst.current && publications === peekPublicationHistory(workspaceId))
-      followed.current = true
+    followed.current = isRead.current
     if (!shown && news && !busy && compose.copy.editedNow && !hasTexts(news, compose)) {
       const name = news.tiktokTitle || news.title
       const duration = Number.POSITIVE_INFINITY
