@@ -139,7 +139,8 @@ test('the key of another brand, replaced while the ChatGPT plan is signed out, s
   const { choose, connect, preferencesOf } = aRouting()
   await connect(ALL)
   choose({ textProvider: 'chatgpt', textModel: '' })
-  choose({ textProvider: 'openai' }, 'client')
+  // The one that writes there makes no pictures.
+  choose({ textProvider: 'gemini', imageProvider: 'openai' }, 'client')
   for (const providers of [['openai'], [], ['openai']]) {
     await connect(providers)
     expect(preferencesOf().textProvider).toBe('chatgpt')

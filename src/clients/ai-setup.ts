@@ -3,7 +3,6 @@ import { messageOf } from '../models/core/app-error.ts'
 import { type JsonRecord, recordOf } from '../models/core/json.ts'
 import type { KeyStatus } from '../models/creator/create-form.ts'
 import { runsOnPhone } from './desktop-bridge.ts'
-import { apiRequest } from './json-request.ts'
 import { activeWorkspaceId, workspaceFetch } from './workspace-scope.ts'
 
 type ReadState = 'loading' | 'ready' | 'timeout' | 'error'
@@ -205,11 +204,6 @@ export function hasAnyAiKey(state: AiSetup = currentSetup()): boolean | undefine
     // A voice alone writes no texts.
     ([provider, configured]) => configured && provider !== 'elevenlabs',
   )
-}
-
-/** Lets a new key take over tasks; the setup works without it, so a failure is left alone. */
-export async function routeToKeyProvider(routing: JsonRecord, workspaceId: string): Promise<void> {
-  await apiRequest('ai/preferences', routing, { workspaceId }).catch(() => {})
 }
 
 function subscribe(listener: () => void): () => void {

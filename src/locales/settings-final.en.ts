@@ -24,7 +24,7 @@ export default {
   '{provider} ist verbunden und kann deine Aufgaben übernehmen.': '{provider} is connected and can take over your tasks.',
   '{provider} übernehmen lassen': 'Let {provider} take over',
   'Dein Key rechnet pro Nutzung ab.': 'Your key is billed per use.',
-  '{provider} kann gerade nicht antworten. Deine Aufgaben übernimmt, was verbunden ist.': '{provider} can’t answer right now. What is connected takes over your tasks.',
+  '{provider} ist nicht verbunden. Deine Aufgaben übernimmt, was verbunden ist.': '{provider} isn’t connected. What is connected takes over your tasks.',
   'Dein ChatGPT-Plan enthält diese KI-Funktionen nicht. Verbinde einen API-Key oder nutze einen anderen Plan.': 'Your ChatGPT plan doesn’t include these AI features. Connect an API key or use another plan.',
   'Mit dem kostenlosen ChatGPT-Plan lassen sich keine Bilder erstellen. Nimm Fotos oder verbinde einen API-Key von OpenAI.': 'The free ChatGPT plan can’t create images. Use photos or connect an OpenAI API key.',
   'Deine KI erstellt keine Bilder': 'Your AI creates no images',

@@ -44,7 +44,7 @@ export function KeyForm({
     setProblem(null)
     onCheck?.()
     try {
-      await saveProviderKey(provider, key.trim())
+      await saveProviderKey(provider.id, key.trim())
       setKey('')
       onSaved()
     } catch (reason) {

@@ -1,10 +1,8 @@
 import {
   type AiSetup,
   activeProviders,
-  aiKeyStatus,
   type ProviderCatalog,
   refreshAiSetup,
-  routeToKeyProvider,
 } from '../../clients/ai-setup.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
@@ -28,15 +26,10 @@ export interface AiProvider {
 export const providersOf = (catalog: ProviderCatalog | null): AiProvider[] =>
   (catalog?.providers ?? []) as unknown as AiProvider[]
 
-/** The provider checks the key before it is stored. The tasks go to it where nothing else can do them. */
-export async function saveProviderKey(provider: AiProvider, apiKey: string): Promise<void> {
-  const brand = activeWorkspaceId()
-  await apiRequest('ai/credentials', { provider: provider.id, apiKey, validate: true })
-  const setup = await refreshAiSetup(brand)
-  const { text } = activeProviders(setup)
-  if (aiKeyStatus(setup) !== 'missing' || text === provider.id || !provider.capabilities?.text) return
-  await routeToKeyProvider({ ...routesTo(provider), isLent: true }, brand)
-  await refreshAiSetup(brand)
+/** The provider checks the key before it is stored. */
+export async function saveProviderKey(provider: string, apiKey: string): Promise<void> {
+  await apiRequest('ai/credentials', { provider, apiKey, validate: true })
+  await refreshAiSetup()
 }
 
 /**

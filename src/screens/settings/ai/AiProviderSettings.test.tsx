@@ -5,9 +5,31 @@ import { AiProviderSettings } from './AiProviderSettings.tsx'
 
 afterEach(() => vi.unstubAllGlobals())
 
+const openai = {
+  id: 'openai',
+  name: 'OpenAI',
+  auth: 'api-key',
+  capabilities: { text: true, imageGeneration: true },
+}
+
+/** With what the service answers, by path. */
+async function open(answers: Record<string, object>) {
+  const asked: string[] = []
+  vi.stubGlobal('fetch', async (url: string) => {
+    const path = Object.keys(answers).find((each) => String(url).includes(each))
+    asked.push(String(url))
+    return Response.json(path ? answers[path] : {})
+  })
+  const page = await render(
+    <LocaleProvider>
+      <AiProviderSettings />
+    </LocaleProvider>,
+  )
+  return { page, asked }
+}
+
 test('whoever comes to check a refused key finds it open, though ChatGPT is connected', async () => {
-  const openai = { id: 'openai', name: 'OpenAI', auth: 'api-key', capabilities: { imageGeneration: true } }
-  const answers = {
+  const { page } = await open({
     'ai/providers': {
       providers: [openai],
       preferences: { textProvider: 'chatgpt', imageProvider: 'openai' },
@@ -17,15 +39,25 @@ test('whoever comes to check a refused key finds it open, though ChatGPT is conn
       configured: { openai: true },
       statuses: { openai: { configured: true, validated: false, lastTestedAt: '2026-01-05T08:00:00.000Z' } },
     },
-  }
-  vi.stubGlobal('fetch', async (url: string) => {
-    const answer = Object.entries(answers).find(([path]) => String(url).includes(path))
-    return Response.json(answer?.[1] ?? {})
   })
-  const page = await render(
-    <LocaleProvider>
-      <AiProviderSettings />
-    </LocaleProvider>,
-  )
   await expect.element(page.getByRole('button', { name: /^(Ändern|Change)$/ })).toBeVisible()
+})
+
+test('a client’s key that is replaced does nothing for a brand without AI, unless its owner says so', async () => {
+  const { page, asked } = await open({
+    'ai/providers': {
+      providers: [openai],
+      preferences: { textProvider: 'chatgpt', imageProvider: 'chatgpt' },
+      chatgpt: { signedIn: false },
+    },
+    'ai/credentials': { configured: { openai: true }, statuses: {} },
+  })
+  await page.getByRole('button', { name: /^(Ändern|Change)$/ }).click()
+  await page.getByLabelText(/^API[- ]key$/i).fill('sk-new')
+  await page.getByRole('button', { name: /^(Prüfen & speichern|Check & save)$/ }).click()
+  await expect.element(page.getByText(/^(Key geprüft und gespeichert|Key checked and saved)/)).toBeVisible()
+  await expect
+    .element(page.getByRole('button', { name: /^(OpenAI übernehmen lassen|Let OpenAI take over)$/ }))
+    .toBeVisible()
+  expect(asked.filter((url) => url.includes('ai/preferences'))).toEqual([])
 })

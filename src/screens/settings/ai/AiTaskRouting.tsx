@@ -98,7 +98,7 @@ export function AiTaskRouting({
         <p>{t('Standard passt für fast alle.')}</p>
         {gone && (
           <p role="status">
-            {t('{provider} kann gerade nicht antworten. Deine Aufgaben übernimmt, was verbunden ist.', {
+            {t('{provider} ist nicht verbunden. Deine Aufgaben übernimmt, was verbunden ist.', {
               provider: gone.name,
             })}
           </p>
