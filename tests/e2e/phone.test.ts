@@ -319,13 +319,20 @@ test('an idea from the way waits on the computer, with all that was chosen for i
   await idea(page).fill('')
   await begin()
   await expect.poll(() => idea(page).inputValue()).toBe('My own words')
-  // Whoever only looks at it finds it there again, until they begin its slideshow.
+  // Whoever only looks at it finds it there again, until its slideshow is made.
   await waiting.click()
-  await idea(page).fill('Five bird songs')
   await page.getByRole('button', { name: /^Adjust/ }).click()
-  const create = page.getByRole('button', { name: /^Create without AI/ })
-  await create.click()
+  const create = page.getByRole('button', { name: /^Create .*without AI/ })
   const left = async () => (await service.request('/api/waiting-ideas')).body.ideas
+  await page.route('**/api/studio/generate', (route) =>
+    route.fulfill({ status: 400, json: { error: 'Nothing came of it.' } }),
+  )
+  await create.click()
+  await page.getByText('Nothing came of it.').first().waitFor()
+  expect(await left()).toHaveLength(1)
+  await page.unroute('**/api/studio/generate')
+  await idea(page).fill('Five bird songs')
+  await create.click()
   await expect.poll(left).toEqual([])
   // Its first words may have been meant for another one.
   await removed.getByRole('button', { name: 'Undo', exact: true }).click()
@@ -340,6 +347,8 @@ test('an idea from the way waits on the computer, with all that was chosen for i
   await expect.poll(() => idea(page).inputValue()).toBe('Five bird nests')
   await create.click()
   await idea(page).waitFor({ state: 'detached' })
+  await begin()
+  await waiting.waitFor()
   expect(await left()).toHaveLength(1)
   await service.request('/api/waiting-ideas', { body: { taken: (await left())[0].id } })
 })

@@ -2,6 +2,7 @@ import { dropKeptIdea, type KeptIdea, keepIdea, takeKeptIdea } from '../../clien
 import { beginCreation, type JobAnswer, localRequest } from '../../clients/local-jobs.ts'
 import { readStoryboard } from '../../clients/storyboard-client.ts'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
+import { endWaiting } from '../../features/brief/waiting-ideas.ts'
 import type { MakeMoreOrigin, ReferencePost, RemixChoice } from '../../features/frame/screen-props.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { isRecord, type JsonRecord, recordOf } from '../../models/core/json.ts'
@@ -43,6 +44,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
 
   /** It waited for the next slideshow, where another idea was begun since. It still may, for another language. */
   function dropBuilt({ idea, language }: JsonRecord): void {
+    void endWaiting(textForm(idea), app.workspace.id)
     dropKeptIdea(
       textForm(idea),
       app.workspace.id,

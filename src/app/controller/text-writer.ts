@@ -2,6 +2,7 @@ import { type AskOnceOptions, askOnce } from '../../clients/ask-once.ts'
 import { isAnswerWrittenOn } from '../../clients/draft-reads.ts'
 import { dropKeptIdea, keepIdea } from '../../clients/kept-idea.ts'
 import { lastingFetch } from '../../clients/workspace-scope.ts'
+import { endWaiting } from '../../features/brief/waiting-ideas.ts'
 import { showToast } from '../../kit/toast-stack.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
 import { isRecord, type JsonRecord, listOf, recordOf } from '../../models/core/json.ts'
@@ -228,6 +229,7 @@ function incomplete(slideCount: number): AppError {
 
 /** It waited for the next slideshow if another one took its place in the brief. */
 function dropMadeIdea(app: AppController, asked: OpenDraft): void {
+  void endWaiting(asked.topic, app.workspace.id)
   const isMade = (brief: JsonRecord) => isSameBrief(emptyDraft({ brief }), asked)
   dropKeptIdea(asked.topic, app.workspace.id, isMade)
 }

@@ -42,6 +42,7 @@ import type { BrandIdea } from './sections/use-brand-ideas.ts'
 import { useWaitingIdeas } from './sections/use-waiting-ideas.ts'
 import { WaitingIdeas } from './sections/WaitingIdeas.tsx'
 import { TemplatePreview } from './TemplatePreview.tsx'
+import { beginWith } from './waiting-ideas.ts'
 
 const KEPT_IDEA = 'kept-idea'
 /** For each brand, the idea that was taken last from those on offer, and the own one that waits since. */
@@ -107,11 +108,7 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
       setOpening(false)
     }
   }
-  const begin = () => {
-    void waiting.begin(topic, lastTaken.get(activeWorkspaceId())?.offered)
-    // From here on it is its person's own: where nothing comes of it, it waits for them.
-    lastTaken.delete(activeWorkspaceId())
-  }
+  const begin = () => beginWith(topic, lastTaken.get(activeWorkspaceId())?.offered)
   const createWithoutAi = async () => {
     if (secondary?.action === 'template-example') return openExample()
     if (!form.idea.ok) return focusIdea()
@@ -200,7 +197,7 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
     }
   }
 
-  /** It stays in the list until its slideshow is begun. */
+  /** It stays in the list until its slideshow is made. */
   const takeWaiting = (waits: WaitingIdea) => {
     replaceTopic(waits.topic)
     following.stopFollowing()

@@ -1,17 +1,11 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { apiRequest } from '../../../clients/json-request.ts'
 import { useChangesOf } from '../../../clients/use-changes.ts'
-import { type BrandRoad, roadToBrand } from '../../../clients/workspace-scope.ts'
-import { showToast } from '../../../kit/toast-stack.ts'
+import { roadToBrand } from '../../../clients/workspace-scope.ts'
 import { messageOf } from '../../../models/core/app-error.ts'
-import { clipAtSentence } from '../../../models/core/clip-at-sentence.ts'
 import { randomUuid } from '../../../models/core/random-uuid.ts'
-import { isCorrectedIdea, isSameIdea } from '../../../models/creator/same-idea.ts'
 import type { WaitingIdea } from '../../../models/creator/waiting-idea.ts'
-
-interface IdeasAnswer {
-  ideas: WaitingIdea[]
-}
+import { type IdeasAnswer, offerBack } from '../waiting-ideas.ts'
 
 /** The brand's ideas that were written down on a phone and wait for the computer. */
 export function useWaitingIdeas(isNeeded: boolean) {
@@ -19,9 +13,9 @@ export function useWaitingIdeas(isNeeded: boolean) {
   const [isSending, setIsSending] = useState(false)
   const [error, setError] = useState('')
 
-  const ask = async (body?: object, road?: BrandRoad): Promise<boolean> => {
+  const ask = async (body?: object): Promise<boolean> => {
     try {
-      const answer = await apiRequest<IdeasAnswer>('waiting-ideas', body, road)
+      const answer = await apiRequest<IdeasAnswer>('waiting-ideas', body)
       setIdeas(answer.ideas)
       setError('')
       return true
@@ -37,17 +31,6 @@ export function useWaitingIdeas(isNeeded: boolean) {
   }, [isNeeded])
   useChangesOf(['waiting-idea'], () => void ask(), isNeeded)
 
-  /** Nobody else may have its words. */
-  const remove = async (idea: WaitingIdea): Promise<void> => {
-    const road = roadToBrand()
-    if (!(await ask({ taken: idea.id }))) return
-    showToast({
-      message: 'Idee „{topic}“ entfernt.',
-      values: { topic: clipAtSentence(idea.topic, 60) },
-      action: { label: 'Rückgängig', onClick: () => void ask({ idea }, road) },
-    })
-  }
-
   return {
     ideas,
     isSending,
@@ -58,16 +41,9 @@ export function useWaitingIdeas(isNeeded: boolean) {
       setIsSending(false)
       return isDone
     },
-    /**
-     * Whoever begins a slideshow goes on with the idea there, also with one that they took from the list and corrected.
-     * Whether its first words were to be made as well, only they know: they can take that back.
-     */
-    async begin(topic: string, taken = ''): Promise<void> {
-      const begun = ideas.find((idea) => isSameIdea(idea.topic, topic))
-      if (begun) return void (await ask({ taken: begun.id }))
-      const corrected = ideas.find((idea) => idea.topic === taken && isCorrectedIdea(taken, topic))
-      if (corrected) await remove(corrected)
+    async remove(idea: WaitingIdea): Promise<void> {
+      const road = roadToBrand()
+      if (await ask({ taken: idea.id })) offerBack(idea, road)
     },
-    remove,
   }
 }
