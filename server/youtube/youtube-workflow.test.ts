@@ -234,6 +234,43 @@ test.each([
   },
 )
 
+test.each([
+  { when: 'is still being made', isKilled: false },
+  { when: 'was being made as the service ended', isKilled: true },
+])(
+  'the Short of a stopped post that is prepared anew goes with that, also where it $when',
+  async ({ isKilled }) => {
+    let room = await openRoom()
+    const startedAt = new Date().toISOString()
+    const post = room.publication(
+      beside({ status: 'publishing', startedAt, channels: { tiktok: channel('preparing') } }),
+    )
+    const anew = { ...post, status: 'ready', startedAt: null, channels: { tiktok: channel('ready') } }
+    const { promise: isAnew, resolve } = Promise.withResolvers<unknown>()
+    let looks = 0
+    youtube.treatment.mood = ({ name }) => {
+      if (!name.endsWith('/channels') || ++looks !== 2) return undefined
+      room.store.put('publication', anew)
+      if (isKilled) room.kill()
+      resolve(isKilled || room.workflow.enqueue(post.id))
+      return isKilled ? 'killed' : undefined
+    }
+    await room.workflow.enqueue(post.id)
+    await isAnew
+    if (isKilled) {
+      room = await openRoom({ data: room.data, keychain: room.keychain })
+      await room.workflow.recover()
+      await expect.poll(() => statusOf(room, post)).toBe('waiting-social')
+    }
+    // Else it could neither be sent nor deleted.
+    expect(hasActiveVideoWork(room.workflow.history(), post.id)).toBe(false)
+    room.store.put('publication', post)
+    await room.workflow.enqueue(post.id)
+    await expect.poll(() => statusOf(room, post)).toBe('published')
+    expect(youtube.videos).toHaveLength(1)
+  },
+)
+
 test('a Short that was released by itself is on its way while its account is looked at, though its post is prepared anew', async () => {
   const room = await openRoom()
   const startedAt = new Date().toISOString()

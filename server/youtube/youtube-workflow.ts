@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { AppError, messageOf } from '../../src/models/core/app-error.ts'
-import { failedBeforeUpload } from '../../src/models/publishing/publication-evidence.ts'
+import { failedBeforeUpload, isBeforeUpload } from '../../src/models/publishing/publication-evidence.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import type {
   ProjectRender,
@@ -196,9 +196,7 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
         return null
       case 'queued':
       case 'rendering':
-        if (rule === 'after-attempts' && !publication.cancelledAt) return mayBegin ? record : null
-        if (mayBegin) return record
-        if (isReady || status === 'rendering') return record
+        if (mayBegin || isReady || status === 'rendering') return record
         update(publicationId, { status: 'waiting-social', waitingReason: reason })
         return null
       case 'rendered-waiting-social': {
@@ -235,9 +233,9 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
     }
     if (status === 'rendered-waiting-social' && (isReady || mayBegin)) startPass()
     // Made for an attempt that was stopped, it waits with its post once that is prepared anew.
-    const isAhead = status === 'queued' || (status === 'rendered-waiting-social' && !publication.startedAt)
-    // One that is being worked on may be about to leave, and says itself when it waits.
-    if (isAhead && !mayBegin && !isReady && !inProcess.has(publicationId)) {
+    const isAhead = status === 'queued' || (isBeforeUpload(record) && !publication.startedAt)
+    // One that was released by itself may be about to leave.
+    if (isAhead && !mayBegin && !isReady && rule !== 'approved') {
       const reason = waitingReason(rule, publication)
       return update(publicationId, { status: 'waiting-social', waitingReason: reason }) ?? record
     }
