@@ -24,7 +24,8 @@ export function createAdmission({ publications, video, factsOf }: AdmissionParts
     const [listed] = withShorts([publicView(publication)], video.history())
     if (!listed) return
     // The others may still go on.
-    const channels = step === 'continue' ? listOf(input.channels).map(String) : []
+    const resumed = step === 'send' ? publication.resumeChannels : undefined
+    const channels = listOf(step === 'continue' ? input.channels : resumed).map(String)
     const post = { ...(listed as ListedPublication), ...factsOf(publication) }
     const reason = whyNot(post, step, channels.length > 0 ? channels : undefined)
     if (reason) throw new AppError(reason.message, { code: reason.code })

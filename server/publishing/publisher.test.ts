@@ -158,6 +158,19 @@ test('a post that stopped again on the only channel it went on with can be sent 
   expect(room.claim(await prepare({ retryBlocked: true })).channels).toEqual(['instagram', 'tiktok'])
 })
 
+test('a channel that was refused goes on while the Short of its post is still being made', async () => {
+  const works: VideoWorkRecord[] = []
+  await room.close()
+  room = await openPublishingRoom({ video: { ...withoutVideo, history: () => works } })
+  const refused = await prepare({ youtubeEnabled: true, youtubeChannelId: 'UC1234567890' })
+  const claim = room.claim(refused)
+  works.push({ publicationId: refused.id, status: 'rendering' })
+  post(claim, 'instagram')
+  const { fingerprint } = report(claim, 'tiktok', 'blocked', { error: 'login-required' })
+  const wish = { workspaceId: 'main', fingerprint, confirm: CONFIRMATIONS.resume, channels: ['tiktok'] }
+  expect(room.claim(room.publisher.desktopResume(refused.id, wish)).channels).toEqual(['tiktok'])
+})
+
 test('a post that goes out from another window while YouTube is asked for its Short is not prepared anew', async () => {
   await room.close()
   let stopped: Awaited<ReturnType<typeof prepare>> | undefined
