@@ -195,7 +195,7 @@ const styleFields = [
   'Highlight',
 ] as const
 
-/** After the cover, all titles look alike, and so do all bodies: as most of them do. */
+/** After the cover, all titles look alike, and so do all bodies: as most of those do that show. */
 function unifyTextStyles(slides: Slide[]): Slide[] {
   if (slides.length < 3) return slides
   return (['title', 'body'] as const).reduce(unifyRole, slides)
@@ -208,10 +208,9 @@ function unifyRole(slides: Slide[], role: TextRole): Slide[] {
       design[`${role}FontWeight`] ?? null,
       design[`${role}TextLook`] ?? null,
     ])
-  const bySignature = Map.groupBy(
-    slides.slice(1).flatMap(({ design }) => design ?? []),
-    signature,
-  )
+  const designs = slides.slice(1).flatMap(({ design }) => design ?? [])
+  const shown = designs.filter((design) => design[`${role}Visible`] !== false)
+  const bySignature = Map.groupBy(shown.length > 0 ? shown : designs, signature)
   const [alike] = [...bySignature.values()].sort((a, b) => b.length - a.length)
   const model = alike?.[0]
   if (!model) return slides
