@@ -80,7 +80,10 @@ export function buildInterface() {
   )
   if (existsSync(join(root, 'dist/app/index.html')) && !isStale('interface', fingerprint)) return
   console.log('Building the interface …')
-  if (!run('vite', ['build', '--logLevel', 'error'], { env: projectEnvironment() })) process.exit(1)
+  if (
+    !run('vite', ['build', '--configLoader', 'native', '--logLevel', 'error'], { env: projectEnvironment() })
+  )
+    process.exit(1)
   remember('interface', fingerprint)
 }
 

@@ -49,7 +49,7 @@ const writing = check(['service', ['node', 'scripts/write-test-service.ts', serv
 buildInterface()
 const folder = mkdtempSync(join(tmpdir(), 'radarez-test-'))
 const summary = join(folder, 'summary.json')
-const ok = run('vitest', ['run'], {
+const ok = run('vitest', ['run', '--configLoader', 'native'], {
   env: {
     ...projectEnvironment(),
     RADAREZ_TEST_SUMMARY: summary,
