@@ -63,7 +63,7 @@ const surroundings = {
   RADAREZ_CODEX_BIN: chatgpt.binary,
   RADAREZ_PINTEREST_STUB: '1',
   XDG_CONFIG_HOME: keychain,
-  DIVIDARO_KEYCHAIN_HELPER: inProject('tests/support/keychain'),
+  DIVIDARO_KEYCHAIN_HELPER: inProject('tests/support/keychain.js'),
   VAZUVED_RESEARCH_DISABLE_BROWSER_WAKE: '1',
   FAKE_PROVIDERS: youtube.origin,
   FAKE_HOSTS: JSON.stringify(
@@ -75,8 +75,8 @@ const surroundings = {
   ),
   OWN_PORTS: JSON.stringify(ownPorts),
   FAKE_PICTURES: String(platforms.port),
-  NODE_OPTIONS: ['reach-youtube', 'own-ports', 'home-network', 'route-pictures']
-    .map((name) => `--import=${inProject(`tests/support/${name}.ts`)}`)
+  NODE_OPTIONS: ['reach-youtube.ts', 'own-ports.ts', 'home-network.ts', 'route-pictures.ts', 'keychain.js']
+    .map((file) => `--import=${inProject(`tests/support/${file}`)}`)
     .join(' '),
 }
 const start = {
