@@ -93,9 +93,8 @@ export function createDeckComposer(options: DeckComposerOptions): ComposeDeck {
       return {
         ...lookOfFormat(format),
         starter: starterTemplateById(kind === 'starter' ? id : madeFrom.id),
-        savedPhotos: saved.slides
-          ? recordsOf(saved.slides).map(({ image }) => localImage(image))
-          : (format.photos ?? []),
+        // Earlier templates noted none.
+        savedPhotos: format.photos ?? recordsOf(saved.slides).map(({ image }) => localImage(image)),
         fields: { format: textFormat, template },
         formatName: format.name,
       }

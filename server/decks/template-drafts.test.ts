@@ -108,7 +108,7 @@ test('a format of a slideshow brings its photos, and room for more words than it
   expect(draft.slides[2]?.design?.imagePlacement).toBe('full')
 })
 
-test('a template of many photos brings all of them, also once its slideshow is deleted', async () => {
+test('a template of many photos brings all of them, also once its slideshow has others or is deleted', async () => {
   const { store, from } = setUp([{}, {}])
   const photos = Array.from({ length: 8 }, (_, index) => `/media/old-${index}.jpg`)
   const slides = photos.map((image) => ({ title: 'Alt', body: '', image }))
@@ -117,8 +117,13 @@ test('a template of many photos brings all of them, also once its slideshow is d
     draftId: 'd',
     name: 'Alt',
   })
-  for (const isDeleted of [false, true]) {
-    if (isDeleted) store.removeDoc('draft', 'd')
+  const changes = [
+    () => {},
+    () => store.put('draft', { id: 'd', workspaceId: 'main', slides: [{ image: '/media/new.jpg' }] }),
+    () => store.removeDoc('draft', 'd'),
+  ]
+  for (const change of changes) {
+    change()
     const { draft } = await from({ template: { kind: 'format', id }, slideCount: 8, images: 'starter' })
     expect(draft.slides.map(({ image }) => image)).toEqual(photos)
   }
