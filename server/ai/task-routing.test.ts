@@ -147,6 +147,15 @@ test('the key of another brand, replaced while the ChatGPT plan is signed out, s
   }
 })
 
+test('a key that makes the pictures of two brands also writes for both once the ChatGPT plan is signed out', async () => {
+  const { choose, connect, preferencesOf } = aRouting()
+  await connect(ALL)
+  choose({ textProvider: 'chatgpt', imageProvider: 'openai' })
+  choose({ aiSpeed: 'thorough' }, 'second')
+  await connect(['openai'])
+  expect([preferencesOf().textProvider, preferencesOf('second').textProvider]).toEqual(['openai', 'openai'])
+})
+
 test('pictures alone go to whoever makes them, and whoever is paid for texts looks at templates', async () => {
   const { choose, connect, preferencesOf } = aRouting()
   await connect(ALL)

@@ -45,7 +45,7 @@ const firstOf = ({ id, models, imageModels }: AiProvider, kind: TaskKind): Choic
  * 1. The first who can does it, so whoever stands in gives it back.
  * 2. If some were only refused, the first of them keeps it: whether to pay somebody else is the owner's decision.
  * 3. If all are gone, the ChatGPT plan stands in for whoever was chosen, and until it is there a key, but none that was
- *    chosen for another brand's texts or pictures: it may be a client's.
+ *    chosen for other brands alone: it may be a client's.
  */
 function lineAfter(
   { kind, able }: Task,
@@ -165,13 +165,11 @@ export function createTaskRouting({
       store.put('ai-connection', { id: 'providers', connected: [...able.providers] })
       store.transaction(() => {
         const brands = [firstBrand(), ...ownBrands()]
-        const chosenFor = (record: JsonRecord, kind: TaskKind) => lineOf(record, kind)[0]?.provider
+        const chosenFor = (record: JsonRecord) =>
+          (['text', 'image'] as const).map((kind) => lineOf(record, kind)[0]?.provider)
         for (const record of brands) {
-          const others = brands.filter((brand) => brand !== record)
-          const othersKeys = new Set(
-            others.flatMap((other) => [chosenFor(other, 'text'), chosenFor(other, 'image')]),
-          )
-          for (const id of [PLAN, chosenFor(record, 'text')]) othersKeys.delete(id)
+          const othersKeys = new Set(brands.flatMap(chosenFor))
+          for (const id of [PLAN, ...chosenFor(record)]) othersKeys.delete(id)
           const lineFor = (task: Task) => lineAfter(task, lineOf(record, task.kind), able, othersKeys)
           const after = { ...record, ...fieldsOf(lineFor) }
           if (!isDeepStrictEqual(after, record)) write(after)

@@ -42,7 +42,6 @@ import type { BrandIdea } from './sections/use-brand-ideas.ts'
 import { useWaitingIdeas } from './sections/use-waiting-ideas.ts'
 import { WaitingIdeas } from './sections/WaitingIdeas.tsx'
 import { TemplatePreview } from './TemplatePreview.tsx'
-import { beginWith } from './waiting-ideas.ts'
 
 const KEPT_IDEA = 'kept-idea'
 /** For each brand, the idea that was taken last from those on offer, and the own one that waits since. */
@@ -108,7 +107,8 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
       setOpening(false)
     }
   }
-  const begin = () => beginWith(topic, lastTaken.get(activeWorkspaceId())?.offered)
+  /** From here on it is its person's own: where nothing comes of it, it waits for them. */
+  const begin = () => lastTaken.delete(activeWorkspaceId())
   const createWithoutAi = async () => {
     if (secondary?.action === 'template-example') return openExample()
     if (!form.idea.ok) return focusIdea()

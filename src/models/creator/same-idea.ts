@@ -9,12 +9,3 @@ export function isSameIdea(one: unknown, other: unknown): boolean {
   const isFrom = (card: unknown, idea: unknown) => whole(card) === cardText(idea, 300).trimEnd()
   return whole(one) === whole(other) || isFrom(one, other) || isFrom(other, one)
 }
-
-const wordsOf = (idea: string) => idea.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []
-
-/** Whether most words of an idea still stand in what its reader has made of it. */
-export function isCorrectedIdea(idea: string, written: string): boolean {
-  const words = wordsOf(idea)
-  const left = new Set(wordsOf(written))
-  return words.filter((word) => left.has(word)).length * 2 > words.length
-}

@@ -2,10 +2,12 @@ import { useEffect, useEffectEvent, useState } from 'react'
 import { apiRequest } from '../../../clients/json-request.ts'
 import { useChangesOf } from '../../../clients/use-changes.ts'
 import { roadToBrand } from '../../../clients/workspace-scope.ts'
+import { showToast } from '../../../kit/toast-stack.ts'
 import { messageOf } from '../../../models/core/app-error.ts'
+import { clipAtSentence } from '../../../models/core/clip-at-sentence.ts'
 import { randomUuid } from '../../../models/core/random-uuid.ts'
 import type { WaitingIdea } from '../../../models/creator/waiting-idea.ts'
-import { type IdeasAnswer, offerBack } from '../waiting-ideas.ts'
+import type { IdeasAnswer } from '../waiting-ideas.ts'
 
 /** The brand's ideas that were written down on a phone and wait for the computer. */
 export function useWaitingIdeas(isNeeded: boolean) {
@@ -41,9 +43,19 @@ export function useWaitingIdeas(isNeeded: boolean) {
       setIsSending(false)
       return isDone
     },
+    /** Nobody else may have its words. */
     async remove(idea: WaitingIdea): Promise<void> {
       const road = roadToBrand()
-      if (await ask({ taken: idea.id })) offerBack(idea, road)
+      if (!(await ask({ taken: idea.id }))) return
+      const putBack = () =>
+        apiRequest('waiting-ideas', { idea }, road).catch((error) =>
+          showToast({ message: messageOf(error), tone: 'error' }),
+        )
+      showToast({
+        message: 'Idee „{topic}“ entfernt.',
+        values: { topic: clipAtSentence(idea.topic, 60) },
+        action: { label: 'Rückgängig', onClick: () => void putBack() },
+      })
     },
   }
 }
