@@ -5,7 +5,12 @@ import { fileURLToPath } from 'node:url'
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { FAKE_KEY, type FakeProviders, startFakeProviders } from '../../tests/support/fake-providers.ts'
 import { canMount, whileReadOnly } from '../../tests/support/read-only-disk.ts'
-import { type RunningService, restarted, startService } from '../../tests/support/start-service.ts'
+import {
+  type RunningService,
+  realKeychain,
+  restarted,
+  startService,
+} from '../../tests/support/start-service.ts'
 
 const routeProviders = fileURLToPath(new URL('../../tests/support/route-providers.ts', import.meta.url))
 
@@ -18,8 +23,7 @@ beforeAll(async () => {
     FAKE_PROVIDERS: fakes.url,
     NODE_OPTIONS: `--import=${routeProviders}`,
     RADAREZ_AI_STUB: '',
-    // The real one, which leaves no secret readable.
-    DIVIDARO_KEYCHAIN_HELPER: '',
+    DIVIDARO_KEYCHAIN_HELPER: realKeychain,
   }
   service = await startService({ env: environment })
 })

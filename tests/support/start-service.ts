@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import manifest from '../../package.json' with { type: 'json' }
 import serviceEnvironment from '../../scripts/service-environment.json' with { type: 'json' }
@@ -14,6 +14,11 @@ const keychain = fileURLToPath(new URL('./keychain.js', import.meta.url))
 /** The end-to-end tests have a bundle of it, which starts in less than half of the time. */
 export const serviceMain =
   process.env.RADAREZ_TEST_SERVICE ?? fileURLToPath(new URL('../../server/main.ts', import.meta.url))
+
+/** The helper that we ship, which leaves no secret readable. Bundled beside the service, it starts sooner. */
+export const realKeychain = process.env.RADAREZ_TEST_SERVICE
+  ? join(dirname(serviceMain), 'keychain-bridge.js')
+  : ''
 
 interface RequestOptions {
   method?: string
