@@ -25,11 +25,14 @@ const DECKS: [title: string, photos: string[]][] = [
   ['5 quiet habits that fixed my mornings', ['mindful-1', 'mindful-2', 'home-1', 'food-1']],
 ]
 
-/** Fills a brand with slideshows as a person would have made them; the last one is the newest. */
-export async function saveDemoDrafts(service: RunningService): Promise<void> {
+/**
+ * Fills a brand with slideshows as a person would have made them; the last one is the newest. Each slide that is posted
+ * takes the browser and the service more than a second of computing: whoever posts many of them wants short ones.
+ */
+export async function saveDemoDrafts(service: RunningService, longest = 5): Promise<void> {
   for (const [title, names] of DECKS) {
     const slides = []
-    for (const [index, name] of names.entries()) {
+    for (const [index, name] of names.slice(0, longest).entries()) {
       const photo = await readFile(new URL(`${name}.jpg`, photos))
       const data = `data:image/jpeg;base64,${photo.toString('base64')}`
       const { body } = await service.request('/api/vault', { body: { data, name } })
