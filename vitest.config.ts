@@ -25,8 +25,8 @@ const patience = {
 const inNode = {
   ...patience,
   sequence: { groupOrder: 0 },
-  // One or two of them always wait for a page.
-  maxWorkers: availableParallelism() + 1,
+  // Some of them always wait for a page, a film or a service.
+  maxWorkers: availableParallelism() + 3,
   environment: 'node',
   testTimeout: 120_000,
   hookTimeout: 120_000,
@@ -112,7 +112,7 @@ export default defineConfig({
           environment: 'node',
           include: ['tests/e2e/**/*.test.ts'],
           globalSetup: ['./tests/e2e/build-interface.ts', './tests/e2e/bundle-service.ts'],
-          maxWorkers: 6,
+          maxWorkers: 7,
           testTimeout: 120_000,
           hookTimeout: 120_000,
         },

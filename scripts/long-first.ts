@@ -43,6 +43,9 @@ const longest = [
   'tests/e2e/video.test.ts',
   'tests/e2e/first-slideshow.test.ts',
   'tests/e2e/packaged-program.test.ts',
+  'tests/e2e/accounts.test.ts',
+  'tests/e2e/research-window.test.ts',
+  'tests/e2e/campaign-research.test.ts',
 ]
 
 /** Begins with the longest test files, so that none of them still runs when all others are done. */
