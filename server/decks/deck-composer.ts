@@ -90,11 +90,12 @@ export function createDeckComposer(options: DeckComposerOptions): ComposeDeck {
       const { kind, id } = format.source
       const saved = recordOf(kind === 'draft' ? store.get('draft', id) : null)
       const madeFrom = recordOf(saved.starterTemplate)
+      const photosNow = recordsOf(saved.slides).map(({ image }) => localImage(image))
       return {
         ...lookOfFormat(format),
         starter: starterTemplateById(kind === 'starter' ? id : madeFrom.id),
-        // Earlier templates noted none.
-        savedPhotos: format.photos ?? recordsOf(saved.slides).map(({ image }) => localImage(image)),
+        // Earlier templates noted none, others were saved before all of them were made.
+        savedPhotos: format.photos?.map((photo, index) => photo || (photosNow[index] ?? '')) ?? photosNow,
         fields: { format: textFormat, template },
         formatName: format.name,
       }

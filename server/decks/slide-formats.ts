@@ -89,7 +89,7 @@ export function createSlideFormats({ store, now }: SlideFormatsOptions): SlideFo
         language: draft.language,
         source: { kind: 'draft', id: draft.id },
       })
-      const photos = draft.slides.map(({ image }) => localImage(image)).filter(Boolean)
+      const photos = draft.slides.map(({ image }) => localImage(image))
       return add(workspaceId, { ...content, photos }, input)
     },
 

@@ -129,6 +129,21 @@ test('a template of many photos brings all of them, also once its slideshow has 
   }
 })
 
+test('a template that was saved while its slideshow’s pictures were being made brings those that followed', async () => {
+  const { store, from } = setUp([{}, {}])
+  const photos = ['/media/a.jpg', '/media/b.jpg', '/media/c.jpg']
+  const showing = (images: string[]) =>
+    store.put('draft', {
+      ...{ id: 'd', workspaceId: 'main' },
+      slides: images.map((image) => ({ title: 'Alt', body: '', image })),
+    })
+  showing(['/media/a.jpg', '', ''])
+  const { id } = createSlideFormats({ store, now: () => '1' }).fromDraft('main', { draftId: 'd' })
+  showing(['/media/new.jpg', '/media/b.jpg', '/media/c.jpg'])
+  const { draft } = await from({ template: { kind: 'format', id }, slideCount: 3, images: 'starter' })
+  expect(draft.slides.map(({ image }) => image)).toEqual(photos)
+})
+
 test('after the cover, titles that differ take the style of the others', async () => {
   const style = (titleFontStyle: SlideDesign['titleFontStyle'], more = {}) => ({ titleFontStyle, ...more })
   const { from } = setUp([

@@ -62,7 +62,7 @@ export interface FormatContent {
 export interface SlideFormat extends FormatContent {
   id: string
   workspaceId: string
-  /** All photos of the slideshow that it was saved from, which may be deleted since. */
+  /** By slide, the photos of the slideshow that it was saved from, which may be deleted since. Some had none yet. */
   photos?: string[]
   deletedAt?: string
   createdAt: string
