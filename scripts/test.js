@@ -14,8 +14,9 @@ import {
 installPackages()
 installSystemPackages()
 
+// With one thread, the compiler computes half as much. The tests keep all others busy.
 const checks = [
-  ['types', ['tsc', '-b']],
+  ['types', ['tsc', '-b', '--singleThreaded']],
   ['lint', ['biome', 'check', '--error-on-warnings', '.']],
   ['dead code', ['knip', '--no-progress']],
 ]
@@ -46,6 +47,7 @@ const service = join(written, 'server')
 // Side by side with each other, the build and the first tests.
 const checking = checks.map(check)
 const writing = check(['service', ['node', 'scripts/write-test-service.ts', service]])
+const building = check(['program', ['tsc', '-p', 'tsconfig.built.json', '--singleThreaded']])
 buildInterface()
 const folder = mkdtempSync(join(tmpdir(), 'radarez-test-'))
 const summary = join(folder, 'summary.json')
@@ -54,8 +56,9 @@ const ok = run('vitest', ['run', '--configLoader', 'native'], {
     ...projectEnvironment(),
     RADAREZ_TEST_SUMMARY: summary,
     RADAREZ_TEST_BUILT: '1',
-    // Without it, the tests write it themselves, and say what is wrong.
+    // Without one of them, the tests write it themselves, and say what is wrong.
     ...((await writing).ok ? { RADAREZ_TEST_SERVICE: join(service, 'main.js') } : {}),
+    ...((await building).ok ? { RADAREZ_TEST_PROGRAM: '1' } : {}),
   },
 })
 const counts = existsSync(summary) ? JSON.parse(readFileSync(summary, 'utf8')) : { passed: 0, failed: 1 }

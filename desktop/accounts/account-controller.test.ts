@@ -8,6 +8,7 @@ import { type AccountPages, startAccountPages } from '../../tests/support/accoun
 import { openStandin } from '../../tests/support/open-standin.ts'
 import type { AccountController, Parts } from '../parts.ts'
 import { program } from '../standin/program.ts'
+import { session as loginStores } from '../standin/session.ts'
 import { createViewStack, type ViewStack } from '../window/view-stack.ts'
 import { createAccountController } from './account-controller.ts'
 import { hasSessionCookie, inspectAccount } from './account-inspection.ts'
@@ -77,11 +78,21 @@ beforeEach(() => {
   })
 })
 
+/** Leaves the login that a sign-in leaves, without a page for it: each costs a third of a second of computing. */
 async function signedIn(handle: string, profile: Partial<AccountProfile> = {}): Promise<AccountProfile> {
   const added = await accounts.addAccountProfile({ platform: 'tiktok', expectedHandle: handle, ...profile })
-  const view = new WebContentsView({ webPreferences: { partition: added.partition } })
-  await view.webContents.loadURL(`https://www.${added.platform}.com/?handle=${handle}`)
-  view.webContents.close()
+  const { pipe, store } = await loginStores.fromPartition(added.partition).browser()
+  const cookies = [
+    {
+      name: 'sessionid',
+      value: handle,
+      url: `https://www.${added.platform}.com/`,
+      secure: true,
+      httpOnly: true,
+      expires: Date.now() / 1000 + 86_400,
+    },
+  ]
+  await pipe.send('Storage.setCookies', { ...store, cookies })
   return added
 }
 

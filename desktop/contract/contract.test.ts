@@ -1,5 +1,6 @@
-import { execFile, execFileSync } from 'node:child_process'
+import { execFile } from 'node:child_process'
 import { expect, test } from 'vitest'
+import { builtProgram } from '../../tests/support/built-program.ts'
 
 /** The lines that the contract prints when run on the stand-in. */
 function runContract(script: string): Promise<string[]> {
@@ -12,7 +13,7 @@ function runContract(script: string): Promise<string[]> {
 }
 
 test('the stand-in keeps the contract that the shell relies on, from sources and built', async () => {
-  execFileSync('npx', ['tsc', '-p', 'tsconfig.built.json'])
+  builtProgram('dist')
   const runs = [runContract('desktop/contract/contract.ts'), runContract('dist/desktop/contract/contract.js')]
   for (const lines of await Promise.all(runs)) {
     expect(lines.length).toBeGreaterThan(10)

@@ -1,9 +1,9 @@
-import { execFileSync } from 'node:child_process'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { PRODUCT_CONTACT } from '../../src/models/product/product-info.ts'
+import { builtProgram } from '../support/built-program.ts'
 import { type PlatformPages, startPlatformPages } from '../support/platform-pages.ts'
 import { isAnyRunning, openAgain, type RunningProgram, startProgram } from '../support/start-program.ts'
 
@@ -204,7 +204,7 @@ test('the release start-up test says how it went, and ends', async () => {
 })
 
 test('nothing is left behind when the program quits or is killed, from sources or built', async () => {
-  execFileSync('npx', ['tsc', '-p', 'tsconfig.built.json'])
+  builtProgram('dist')
   for (const [main, signal] of [
     ['desktop/main.ts', 'SIGTERM'],
     ['dist/desktop/main.js', 'SIGKILL'],

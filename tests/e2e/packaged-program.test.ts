@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { packageApplication } from '../../scripts/package/package-application.ts'
+import { builtProgram } from '../support/built-program.ts'
 import { endWithTests } from '../support/end-with-tests.ts'
 import { freePort } from '../support/free-port.ts'
 import { writeStandinElectron } from '../support/standin-electron.ts'
@@ -13,13 +14,12 @@ const folder = mkdtempSync(join(tmpdir(), 'radarez-package-'))
 let contents: string
 
 beforeAll(async () => {
-  const [codexRuntime, built] = [join(folder, 'codex'), join(folder, 'built')]
+  const codexRuntime = join(folder, 'codex')
   mkdirSync(codexRuntime)
   writeFileSync(join(codexRuntime, 'codex'), '')
-  execFileSync('npx', ['tsc', '-p', 'tsconfig.built.json', '--outDir', built])
   const packed = await packageApplication({
     outDir: join(folder, 'out'),
-    built,
+    built: builtProgram(join(folder, 'built')),
     codexRuntime,
     uiLocale: 'de',
     electronDist: writeStandinElectron(join(folder, 'electron')),

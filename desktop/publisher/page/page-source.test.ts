@@ -1,9 +1,10 @@
 import { execFileSync } from 'node:child_process'
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { WebContentsView } from 'electron'
 import { afterAll, expect, test } from 'vitest'
+import { builtProgram } from '../../../tests/support/built-program.ts'
 import { openStandin } from '../../../tests/support/open-standin.ts'
 import { platformPageSource } from './page-source.ts'
 
@@ -13,9 +14,7 @@ const folder = mkdtempSync(join(tmpdir(), 'radarez-page-'))
 afterAll(() => rmSync(folder, { recursive: true }))
 
 async function platformPageOfBuiltTree(): Promise<string> {
-  execFileSync('node_modules/.bin/tsc', ['-p', 'tsconfig.built.json', '--outDir', folder])
-  writeFileSync(join(folder, 'package.json'), '{ "type": "module" }')
-  const built = join(folder, 'desktop/publisher/page/page-source.js')
+  const built = join(builtProgram(folder), 'desktop/publisher/page/page-source.js')
   const script = `import('${built}').then(({ platformPageSource }) => process.stdout.write(platformPageSource()))`
   return execFileSync(process.execPath, ['-e', script], { encoding: 'utf8', maxBuffer: 1e7 })
 }
