@@ -81,18 +81,15 @@ describe('the video of a slideshow', () => {
       videoPath: video.videoPath.replace(outputRoot, elsewhere),
     })
     await rename(elsewhere, outputRoot)
-  })
-
-  test('plays a piece of its own without a track, also when it was damaged and is made anew', {
-    timeout: 100_000,
-  }, async () => {
-    const two = { imagePaths: imagePaths.slice(0, 2), imageHashes: imageHashes.slice(0, 2) }
-    const request = { ...two, slides: slides.slice(0, 2), outputRoot, music: null }
-    const video = await renderSlideshowVideo(request)
-    expect(video.music).toMatchObject({ kind: 'original-procedural-composition' })
-    expect((await probeFilm(video.videoPath)).streams[1]).toMatchObject({ codec_name: 'aac', channels: 2 })
     await writeFile(video.videoPath, 'damaged')
     expect((await renderSlideshowVideo(request)).videoSHA256).toBe(video.videoSHA256)
+  })
+
+  test('plays a piece of its own without a track', { timeout: 100_000 }, async () => {
+    const two = { imagePaths: imagePaths.slice(0, 2), imageHashes: imageHashes.slice(0, 2) }
+    const video = await renderSlideshowVideo({ ...two, slides: slides.slice(0, 2), outputRoot, music: null })
+    expect(video.music).toMatchObject({ kind: 'original-procedural-composition' })
+    expect((await probeFilm(video.videoPath)).streams[1]).toMatchObject({ codec_name: 'aac', channels: 2 })
   })
 
   test('refuses what was changed after the review', async () => {
