@@ -112,7 +112,7 @@ export default defineConfig({
           environment: 'node',
           include: ['tests/e2e/**/*.test.ts'],
           globalSetup: ['./tests/e2e/build-interface.ts', './tests/e2e/bundle-service.ts'],
-          maxWorkers: 7,
+          maxWorkers: 6,
           testTimeout: 120_000,
           hookTimeout: 120_000,
         },

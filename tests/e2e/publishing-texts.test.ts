@@ -157,9 +157,14 @@ test('texts that come late join, replace and lose nothing that somebody types', 
     if (!isFull) await expect.poll(stored).toBe(text)
     await open()
     await expect.poll(() => field('Description').inputValue()).toBe(text)
-    await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
-    // Whether it is the newest, only the service knows.
-    if (isFull) expect(await button('Writing copy automatically').isDisabled()).toBe(true)
+    const confirm = () => page.getByRole('checkbox', { name: /^Content, rights/ }).check()
+    await confirm()
+    // Whether it is the newest, only the service knows. What arrives after the tick takes it away.
+    const waits = () => confirm().then(() => button('Writing copy automatically').isVisible())
+    if (isFull) {
+      await expect.poll(waits).toBe(true)
+      expect(await button('Writing copy automatically').isDisabled()).toBe(true)
+    }
     mustRefuse = false
     await expect.poll(() => button('Send now').isEnabled(), { timeout: 15_000 }).toBe(true)
     expect(await field('Description').inputValue()).toBe(text)
