@@ -10,6 +10,7 @@ import {
 import { type BaseTextItem, slideTextItems } from '../../src/models/design-check/text-items.ts'
 import { isColor } from '../../src/models/slide/colors.ts'
 import { regionLuminance } from '../../src/models/slide/contrast-sampling.ts'
+import { hasWholePhoto } from '../../src/models/slide/photo-crop.ts'
 import { OVERLAY_STEPS, overlayAlpha, overlayStep } from '../../src/models/slide/photo-overlay.ts'
 import type { Slide, SlideDesign } from '../../src/models/slide/slide-types.ts'
 import { loadSharp } from '../core/load-sharp.ts'
@@ -52,9 +53,8 @@ export async function legibleSlides(
   const repaired: Slide[] = []
   for (const slide of slides) {
     const { design, image } = slide
-    const isWhole = design && image && (design.imagePlacement ?? 'full') === 'full' && !design.imageCrop
     // A photo that can't be read is no reason to lose the slide; the design check will speak up in the editor.
-    const photo = isWhole ? await photoOf(image, design.imageFocal).catch(() => null) : null
+    const photo = hasWholePhoto(slide) ? await photoOf(image, design?.imageFocal).catch(() => null) : null
     repaired.push(photo ? repairContrast(slide, photo, { darken }) : slide)
   }
   return repaired

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { SlideDesign } from '../slide/slide-types.ts'
 import { lookOfSlides, templateSlides } from './template-slides.ts'
 
 test('the crop of a template’s photo stays with that photo', () => {
@@ -16,24 +17,39 @@ test('the crop of a template’s photo stays with that photo', () => {
   expect(cropsOf(['/media/new.jpg'])).toEqual([undefined, undefined, undefined])
 })
 
-test('slides of text keep their colour and font between more photos that hide theirs', () => {
-  const photo = { bodyVisible: false }
-  const note = { imagePlacement: 'none', bodyFontStyle: 'inter', bodyColor: '#0b1a12' } as const
-  const text = { title: 'Skyr jars', body: 'Berries on top.' }
+const hidden = { bodyVisible: false }
+const bold = { bodyFontStyle: 'bold', bodyColor: '#ffffff' } as const
+const ownGrounds: { on: string; ground: SlideDesign; others: SlideDesign }[] = [
+  { on: 'a photo, between others that hide theirs', ground: {}, others: hidden },
+  { on: 'plain ground', ground: { imagePlacement: 'none' }, others: bold },
+  { on: 'plain ground beside a photo', ground: { imagePlacement: 'top' }, others: bold },
+  { on: 'a part of a photo', ground: { imageCrop: { x: 0.8, y: 0.2, zoom: 3 } }, others: bold },
+]
+for (const { on, ground, others } of ownGrounds) {
+  test(`a text on ${on} keeps its colour and font`, () => {
+    const note: SlideDesign = { ...ground, bodyFontStyle: 'inter', bodyColor: '#0b1a12' }
+    const text = { title: 'Skyr jars', body: 'Berries on top.' }
+    const image = '/media/a.jpg'
+    const look = lookOfSlides(
+      [others, others, note, others, others].map((design) => ({
+        ...{ ...text, image, imagePrompt: '', layers: [] },
+        design,
+      })),
+    )
+    const slides = templateSlides({ look, texts: Array(5).fill(text), photos: [image], language: 'en' })
+    expect(slides[2]?.design).toMatchObject(note)
+  })
+}
+
+test('slides of text leave the photos to the others', () => {
+  const text = { title: 'Lavender', body: 'From the field.' }
   const look = lookOfSlides(
-    [photo, photo, note, photo, photo].map((design) => ({
-      ...text,
-      image: '',
-      imagePrompt: '',
-      design,
-      layers: [],
+    (['full', 'none', 'full'] as const).map((imagePlacement) => ({
+      ...{ ...text, image: '', imagePrompt: '', layers: [] },
+      design: { imagePlacement },
     })),
   )
-  const slides = templateSlides({
-    look,
-    texts: Array(5).fill(text),
-    photos: ['/media/a.jpg'],
-    language: 'en',
-  })
-  expect(slides[2]?.design).toMatchObject(note)
+  const photos = ['/media/a.jpg', '/media/b.jpg', '/media/c.jpg']
+  const slides = templateSlides({ look, texts: [text, text, text], photos, language: 'en', closing: 'Bye' })
+  expect(slides.map(({ image }) => image)).toEqual([photos[0], '', photos[1], photos[2]])
 })

@@ -3,7 +3,7 @@ import type { JsonRecord } from '../core/json.ts'
 import { clamp } from '../core/numbers.ts'
 import { oneLine } from '../core/text.ts'
 import { inLanguage } from '../slide/hyphenation.ts'
-import { withPhoto } from '../slide/photo-crop.ts'
+import { hasWholePhoto, showsPhoto, withPhoto } from '../slide/photo-crop.ts'
 import type { Slide, SlideDesign, TextRole } from '../slide/slide-types.ts'
 import { budgetDeckText, countWords, GENERATED_TEXT_BUDGET } from '../slide/text-budget.ts'
 import { fitDesignToSafeArea, GENERATED_TEXT_AREA } from '../slide/text-placement.ts'
@@ -130,13 +130,16 @@ interface NewDeck {
 
 export function templateSlides({ look, texts, photos, language, closing }: NewDeck): Slide[] {
   const { titleOnly, limits } = look
+  let dealt = 0
+  /** Slides of text alone leave the photos to the others. */
+  const withNextPhoto = (slide: LookSlide): LookSlide =>
+    withPhoto(slide, showsPhoto(slide) ? (photos[dealt++ % photos.length] ?? '') : '')
   const short = budgetDeckText(
     texts.map(({ title, body }) => ({ title: lineOf(title), body: titleOnly ? '' : lineOf(body) })),
     { language, titleOnly, limits: (_, index) => (index === 0 ? limits.hook : limits.body) },
   )
   const slides = short.map(({ body }, index): Slide => {
-    const image = photos[index % photos.length] ?? ''
-    const { design } = withPhoto(lookOf(look.slides, index, short.length), image)
+    const { design, image } = withNextPhoto(lookOf(look.slides, index, short.length))
     return {
       // A title that is longer than asked for is set smaller: cut, it would say something else.
       title: clipTextSpans(lineOf(texts[index]?.title), 150, 150),
@@ -148,14 +151,13 @@ export function templateSlides({ look, texts, photos, language, closing }: NewDe
     }
   })
   if (closing) {
-    const image = photos[slides.length % photos.length] ?? ''
-    const last = look.slides.at(-1)
+    const { design, image } = withNextPhoto(look.slides.at(-1) ?? { design: null, image: '' })
     slides.push({
       title: clipTextSpans(lineOf(closing), 150, 150),
       body: '',
       image,
       imagePrompt: '',
-      design: { ...(last && withPhoto(last, image).design), titleVisible: true, bodyVisible: false },
+      design: { ...design, titleVisible: true, bodyVisible: false },
       layers: [],
     })
   }
@@ -195,7 +197,10 @@ const styleFields = [
   'Highlight',
 ] as const
 
-/** After the cover, all titles look alike, and so do all bodies: as most of those do that show. */
+/**
+ * After the cover, all titles on photos look alike, and so do all bodies: as most of those do that show. On other
+ * grounds, texts keep what was chosen for these.
+ */
 function unifyTextStyles(slides: Slide[]): Slide[] {
   if (slides.length < 3) return slides
   return (['title', 'body'] as const).reduce(unifyRole, slides)
@@ -208,15 +213,16 @@ function unifyRole(slides: Slide[], role: TextRole): Slide[] {
       design[`${role}FontWeight`] ?? null,
       design[`${role}TextLook`] ?? null,
     ])
-  const designs = slides.slice(1).flatMap(({ design }) => design ?? [])
+  const alikeSlides = new Set(slides.slice(1).filter(hasWholePhoto))
+  const designs = [...alikeSlides].flatMap(({ design }) => design ?? [])
   const shown = designs.filter((design) => design[`${role}Visible`] !== false)
   const bySignature = Map.groupBy(shown.length > 0 ? shown : designs, signature)
   const [alike] = [...bySignature.values()].sort((a, b) => b.length - a.length)
   const model = alike?.[0]
   if (!model) return slides
-  return slides.map((slide, index) => {
+  return slides.map((slide) => {
     const { design } = slide
-    if (index === 0 || !design || signature(design) === signature(model)) return slide
+    if (!alikeSlides.has(slide) || !design || signature(design) === signature(model)) return slide
     const changed: JsonRecord = { ...design }
     for (const field of styleFields) {
       const value = model[`${role}${field}`]

@@ -1,6 +1,6 @@
 import { isRecord } from '../core/json.ts'
 import { clamp, isFiniteNumber, roundTo } from '../core/numbers.ts'
-import type { Frame, PhotoCrop, SlideDesign } from './slide-types.ts'
+import type { Frame, PhotoCrop, Slide, SlideDesign } from './slide-types.ts'
 
 export const CROP_ZOOM = Object.freeze({ min: 1, max: 5 })
 
@@ -45,6 +45,17 @@ export function withPhoto<Slide extends { image: string; design?: SlideDesign | 
   const { imageCrop, ...design } = slide.design
   return { ...slide, image, design }
 }
+
+/** Whether a slide shows its photo, if it has one. */
+export const showsPhoto = ({ design }: { design?: SlideDesign | null }): boolean =>
+  design?.imagePlacement !== 'none'
+
+/**
+ * Whether the photo fills the slide, uncropped. New texts are made readable on such photos alone: everywhere else,
+ * they need the colours that were chosen for what they stand on.
+ */
+export const hasWholePhoto = ({ design, image }: Pick<Slide, 'design' | 'image'>): boolean =>
+  Boolean(design && image) && (design?.imagePlacement ?? 'full') === 'full' && !design?.imageCrop
 
 /** A crop that shows exactly what the focal preset shows. */
 export function cropFromFocal(focal: SlideDesign['imageFocal'] = 'center'): PhotoCrop {
