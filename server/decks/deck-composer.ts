@@ -4,7 +4,7 @@ import { clipText } from '../../src/models/core/clip-text.ts'
 import { recordOf, recordsOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { type CreatorOptions, normalizeCreatorOptions } from '../../src/models/creator/creator-looks.ts'
-import type { SlideFormat } from '../../src/models/decks/slide-format.ts'
+import { type ShownPhoto, type SlideFormat, shownPhotos } from '../../src/models/decks/slide-format.ts'
 import {
   lookOfFormat,
   lookOfSlides,
@@ -13,7 +13,6 @@ import {
   templateTextRules,
 } from '../../src/models/decks/template-slides.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
-import { localImage } from '../../src/models/drafts/source-snapshot.ts'
 import type { TemplateReference } from '../../src/models/drafts/template-reference.ts'
 import type { ContentLanguage } from '../../src/models/language/content-language.ts'
 import { isOriginalImage } from '../../src/models/references/reference-files.ts'
@@ -72,7 +71,7 @@ interface ChosenLook extends TemplateLook {
   /** Whose family of photos suits the look. */
   starter: StarterTemplate | null
   /** Of the whole slideshow that it was saved from: its preview has only the first ones. */
-  savedPhotos: readonly string[]
+  savedPhotos: readonly (ShownPhoto | undefined)[]
   fields: ComposedDeck['fields']
   formatName: string | null
 }
@@ -90,12 +89,13 @@ export function createDeckComposer(options: DeckComposerOptions): ComposeDeck {
       const { kind, id } = format.source
       const saved = recordOf(kind === 'draft' ? store.get('draft', id) : null)
       const madeFrom = recordOf(saved.starterTemplate)
-      const photosNow = recordsOf(saved.slides).map(({ image }) => localImage(image))
+      const photosNow = shownPhotos(saved.slides)
       return {
         ...lookOfFormat(format),
         starter: starterTemplateById(kind === 'starter' ? id : madeFrom.id),
         // Earlier templates noted none, others were saved before all of them were made.
-        savedPhotos: format.photos?.map((photo, index) => photo || (photosNow[index] ?? '')) ?? photosNow,
+        savedPhotos:
+          format.photos?.map((photo, index) => (photo === '' ? photosNow[index] : photo)) ?? photosNow,
         fields: { format: textFormat, template },
         formatName: format.name,
       }
@@ -118,16 +118,16 @@ export function createDeckComposer(options: DeckComposerOptions): ComposeDeck {
     }
   }
 
-  /** Photos of the look itself, then of templates on the same subject. */
+  /** An own template's photos. Built-in ones share theirs with others on the same subject. */
   async function familyPhotos({ slides, starter, savedPhotos }: ChosenLook): Promise<string[]> {
+    // The right to a captured post's pictures was given for one slideshow: another one couldn't be saved with them.
+    const photos = new Set([...shownPhotos(slides), ...savedPhotos])
+    const own = [...photos].flatMap((photo) => (photo && !isOriginalImage(photo) ? photo : []))
+    if (own.length > 0) return own
     const niche = (starter ?? STARTER_TEMPLATES[0])?.niche
     const family = STARTER_TEMPLATES.filter((template) => template.niche === niche).slice(0, familySize)
     const files = [...(starter ? [starter] : []), ...family].flatMap((template) => starterPhotos(template))
-    // The right to a captured post's pictures was given for one slideshow: another one couldn't be saved with them.
-    const own = [...slides.map(({ image }) => localImage(image)), ...savedPhotos].filter(
-      (image) => !isOriginalImage(image),
-    )
-    return [...new Set([...own, ...(await Promise.all([...new Set(files)].map(starterPhoto)))])]
+    return Promise.all([...new Set(files)].map(starterPhoto))
   }
 
   return async (request) => {

@@ -7,12 +7,12 @@ import {
   formatFromSlides,
   MAX_FORMATS,
   type SlideFormat,
+  shownPhotos,
   validateFormatPatch,
   WORD_RANGES,
 } from '../../src/models/decks/slide-format.ts'
 import { draftTopic } from '../../src/models/drafts/draft-presentation.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
-import { localImage } from '../../src/models/drafts/source-snapshot.ts'
 import { normalizeContentLanguage } from '../../src/models/language/content-language.ts'
 import { starterSlides } from '../../src/models/starter/starter-slides.ts'
 import { starterTemplateById } from '../../src/models/starter/starter-templates.ts'
@@ -89,8 +89,7 @@ export function createSlideFormats({ store, now }: SlideFormatsOptions): SlideFo
         language: draft.language,
         source: { kind: 'draft', id: draft.id },
       })
-      const photos = draft.slides.map(({ image }) => localImage(image))
-      return add(workspaceId, { ...content, photos }, input)
+      return add(workspaceId, { ...content, photos: shownPhotos(draft.slides) }, input)
     },
 
     fromStarter(workspaceId, input) {

@@ -108,7 +108,7 @@ test('a format of a slideshow brings its photos, and room for more words than it
   expect(draft.slides[2]?.design?.imagePlacement).toBe('full')
 })
 
-test('a template of many photos brings all of them, also once its slideshow has others or is deleted', async () => {
+test('a template brings all of its photos and no others, also once its slideshow has others or is deleted', async () => {
   const { store, from } = setUp([{}, {}])
   const photos = Array.from({ length: 8 }, (_, index) => `/media/old-${index}.jpg`)
   const slides = photos.map((image) => ({ title: 'Alt', body: '', image }))
@@ -124,24 +124,26 @@ test('a template of many photos brings all of them, also once its slideshow has 
   ]
   for (const change of changes) {
     change()
-    const { draft } = await from({ template: { kind: 'format', id }, slideCount: 8, images: 'starter' })
-    expect(draft.slides.map(({ image }) => image)).toEqual(photos)
+    const { draft } = await from({ template: { kind: 'format', id }, slideCount: 10, images: 'starter' })
+    expect(draft.slides.map(({ image }) => image)).toEqual([...photos, ...photos.slice(0, 2)])
   }
 })
 
 test('a template that was saved while its slideshow’s pictures were being made brings those that followed', async () => {
   const { store, from } = setUp([{}, {}])
-  const photos = ['/media/a.jpg', '/media/b.jpg', '/media/c.jpg']
-  const showing = (images: string[]) =>
+  const showing = (images: string[], secondPlacement: SlideDesign['imagePlacement']) =>
     store.put('draft', {
       ...{ id: 'd', workspaceId: 'main' },
-      slides: images.map((image) => ({ title: 'Alt', body: '', image })),
+      slides: images.map((image, index) => ({
+        ...{ title: 'Alt', body: '', image },
+        design: { imagePlacement: index === 1 ? secondPlacement : 'full' },
+      })),
     })
-  showing(['/media/a.jpg', '', ''])
+  showing(['/media/a.jpg', '/media/hidden.jpg', '', ''], 'none')
   const { id } = createSlideFormats({ store, now: () => '1' }).fromDraft('main', { draftId: 'd' })
-  showing(['/media/new.jpg', '/media/b.jpg', '/media/c.jpg'])
-  const { draft } = await from({ template: { kind: 'format', id }, slideCount: 3, images: 'starter' })
-  expect(draft.slides.map(({ image }) => image)).toEqual(photos)
+  showing(['/media/new.jpg', '/media/new-2.jpg', '/media/b.jpg', '/media/c.jpg'], 'full')
+  const { draft } = await from({ template: { kind: 'format', id }, slideCount: 4, images: 'starter' })
+  expect(draft.slides.map(({ image }) => image)).toEqual(['/media/a.jpg', '', '/media/b.jpg', '/media/c.jpg'])
 })
 
 test('after the cover, titles that differ take the style of the others', async () => {

@@ -3,9 +3,11 @@ import { clipText } from '../core/clip-text.ts'
 import { isRecord, type JsonRecord, recordOf, recordsOf } from '../core/json.ts'
 import { clamp } from '../core/numbers.ts'
 import { oneLine, textForm } from '../core/text.ts'
+import { localImage } from '../drafts/source-snapshot.ts'
 import { type ContentLanguage, normalizeContentLanguage } from '../language/content-language.ts'
 import { isOriginalImage } from '../references/reference-files.ts'
 import { normalizeReferenceDesign } from '../slide/design-contract.ts'
+import { showsPhoto } from '../slide/photo-crop.ts'
 import type { SlideDesign } from '../slide/slide-types.ts'
 import { clipTextSpans, plainText } from '../slide/text-spans.ts'
 
@@ -62,8 +64,8 @@ export interface FormatContent {
 export interface SlideFormat extends FormatContent {
   id: string
   workspaceId: string
-  /** By slide, the photos of the slideshow that it was saved from, which may be deleted since. Some had none yet. */
-  photos?: string[]
+  /** By slide of the slideshow that it was saved from, which may be deleted since. */
+  photos?: ShownPhoto[]
   deletedAt?: string
   createdAt: string
   updatedAt: string
@@ -81,6 +83,14 @@ export function designWithoutLayers({ design, layers }: { design?: Design; layer
   if (design?.imagePlacement !== 'none' || !hasPhotos) return design ?? null
   return { ...design, imagePlacement: (design.titleY ?? 0) > 0.5 ? 'top' : 'full' }
 }
+
+/** Empty where a slide has none yet, null where it shows none. */
+export type ShownPhoto = string | null
+
+export const shownPhotos = (slides: unknown): ShownPhoto[] =>
+  recordsOf(slides).map((slide) =>
+    showsPhoto({ design: designWithoutLayers(slide) }) ? localImage(slide.image) : null,
+  )
 
 const designOf = ({ design, layers }: JsonRecord): Design =>
   designWithoutLayers({ design: normalizeReferenceDesign(design, 'format'), layers })
