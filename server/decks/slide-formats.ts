@@ -14,6 +14,7 @@ import {
 import { draftTopic } from '../../src/models/drafts/draft-presentation.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { normalizeContentLanguage } from '../../src/models/language/content-language.ts'
+import { designedSlides } from '../../src/models/slide/theme-design.ts'
 import { starterSlides } from '../../src/models/starter/starter-slides.ts'
 import { starterTemplateById } from '../../src/models/starter/starter-templates.ts'
 import { starterLanguage } from '../../src/models/starter/starter-texts.ts'
@@ -83,13 +84,14 @@ export function createSlideFormats({ store, now }: SlideFormatsOptions): SlideFo
       if (!draft || draft.trashedAt || !belongsToWorkspace(draft, workspaceId)) {
         throw new AppError('Entwurf nicht gefunden.')
       }
-      const content = formatFromSlides(draft.slides, {
+      const slides = designedSlides(draft)
+      const content = formatFromSlides(slides, {
         name: name || draftTopic({ ...draft }),
         ctaLast: ctaLast === true,
         language: draft.language,
         source: { kind: 'draft', id: draft.id },
       })
-      return add(workspaceId, { ...content, photos: shownPhotos(draft.slides) }, input)
+      return add(workspaceId, { ...content, photos: shownPhotos(slides) }, input)
     },
 
     fromStarter(workspaceId, input) {

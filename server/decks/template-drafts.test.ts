@@ -146,6 +146,16 @@ test('a template that was saved while its slideshow’s pictures were being made
   expect(draft.slides.map(({ image }) => image)).toEqual(['/media/a.jpg', '', '/media/b.jpg', '/media/c.jpg'])
 })
 
+test('a template keeps the colour theme of its slideshow', async () => {
+  const { store, from } = setUp([{}, {}])
+  const slide = { title: 'Alt', body: 'Text', image: '', design: null }
+  store.put('draft', { id: 'd', workspaceId: 'main', theme: 'blue', image: '', slides: [slide, slide] })
+  const { id } = createSlideFormats({ store, now: () => '1' }).fromDraft('main', { draftId: 'd' })
+  const { draft } = await from({ template: { kind: 'format', id }, slideCount: 3, images: 'starter' })
+  const blue = { image: '', design: { background: '#365cf5', titleColor: '#ffffff', imagePlacement: 'none' } }
+  expect(draft.slides).toMatchObject([blue, blue, blue])
+})
+
 test('after the cover, titles that differ take the style of the others', async () => {
   const style = (titleFontStyle: SlideDesign['titleFontStyle'], more = {}) => ({ titleFontStyle, ...more })
   const { from } = setUp([

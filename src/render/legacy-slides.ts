@@ -5,6 +5,7 @@ import { renderGeometry, SLIDE_HEIGHT, SLIDE_WIDTH } from '../models/slide/rende
 import type { NativeTypography, Slide, SlideDesign, TextRole } from '../models/slide/slide-types.ts'
 import { fittedText, fontDescription, type MeasureContext, wrapLines } from '../models/slide/text-measure.ts'
 import { plainText } from '../models/slide/text-spans.ts'
+import { themeColors } from '../models/slide/theme-design.ts'
 import { applyTextTransform, type Typography, typography } from '../models/slide/typography.ts'
 import { type SlideCanvasElement, type SlideContext, sizedContext, writeIn } from './canvas.ts'
 import type { DrawOptions } from './designed-slide.ts'
@@ -29,25 +30,6 @@ export interface DraftContext {
   language: string
   /** The same, but empty where nobody has said it. */
   spoken: string
-}
-
-interface ThemeColors {
-  bg: string
-  ink: string
-  muted: string
-  accent: string
-}
-
-const PAPER: ThemeColors = { bg: '#f3efe7', ink: '#202923', muted: '#6b756d', accent: '#b3c0a3' }
-
-export const themes: Readonly<Record<'paper' | 'blue' | 'dark', ThemeColors>> = {
-  paper: PAPER,
-  blue: { bg: '#365cf5', ink: '#ffffff', muted: '#dbe2ff', accent: '#a7baff' },
-  dark: { bg: '#192922', ink: '#f2f0e9', muted: '#a9b9ae', accent: '#b6c9a8' },
-}
-
-function themeColors(theme: string): ThemeColors {
-  return theme === 'blue' || theme === 'dark' ? themes[theme] : PAPER
 }
 
 /** The stored typography, and keys that only older drafts hold. */
@@ -277,7 +259,7 @@ function swipe(german: boolean): string {
  * On a theme
  */
 
-const THEME_TEXT = { color: PAPER.ink, smallest: 16, shadowColor: TEXT_SHADOW }
+const THEME_TEXT = { color: themeColors('paper').ink, smallest: 16, shadowColor: TEXT_SHADOW }
 const THEME_TEXTS: TextPlaces = {
   title: { ...THEME_TEXT, anchors: { left: 88, center: 533, right: 978 }, width: 890, height: 600 },
   body: { ...THEME_TEXT, anchors: { left: 90, center: 525, right: 960 }, width: 870 },
@@ -309,7 +291,7 @@ async function drawThemeGround(
   } catch (cause) {
     throw pictureError('Das ausgewählte Bild konnte nicht geladen werden.', cause)
   }
-  ctx.fillStyle = themeColors(theme) === PAPER ? 'rgba(243,239,231,.86)' : 'rgba(17,27,23,.78)'
+  ctx.fillStyle = themeColors(theme) === themeColors('paper') ? 'rgba(243,239,231,.86)' : 'rgba(17,27,23,.78)'
   ctx.fillRect(0, 0, width, height)
 }
 
