@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { SlideDesign } from '../slide/slide-types.ts'
-import { lookOfSlides, templateSlides } from './template-slides.ts'
+import { formatFromSlides } from './slide-format.ts'
+import { lookOfFormat, lookOfSlides, templateSlides } from './template-slides.ts'
 
 test('the crop of a template’s photo stays with that photo', () => {
   const text = { title: 'The garden', body: 'In its last spring.' }
@@ -40,6 +41,16 @@ for (const { on, ground, others } of ownGrounds) {
     expect(slides[2]?.design).toMatchObject(note)
   })
 }
+
+test('a title that its template hid is readable on a plain ground', () => {
+  const text = { title: 'Oat soap', body: 'For dry hands.' }
+  const quote = { imagePlacement: 'none', background: '#fffaf0', titleVisible: false, titleColor: '#ffffff' }
+  const slides = [{}, quote, {}].map((design) => ({ ...text, image: '/media/a.jpg', design }))
+  const format = formatFromSlides(slides, { source: { kind: 'draft', id: 'd' } })
+  const look = lookOfFormat({ ...format, id: 'sf-1', workspaceId: 'main', createdAt: '', updatedAt: '' })
+  const made = templateSlides({ look, texts: [text, text, text], photos: ['/media/a.jpg'], language: 'en' })
+  expect(made[1]?.design).toMatchObject({ titleVisible: true, titleColor: '#111118' })
+})
 
 test('slides of text leave the photos to the others', () => {
   const text = { title: 'Lavender', body: 'From the field.' }

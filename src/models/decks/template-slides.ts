@@ -2,6 +2,7 @@ import { clipText } from '../core/clip-text.ts'
 import type { JsonRecord } from '../core/json.ts'
 import { clamp } from '../core/numbers.ts'
 import { oneLine } from '../core/text.ts'
+import { readableInk, relativeLuminance } from '../design-check/contrast.ts'
 import { inLanguage } from '../slide/hyphenation.ts'
 import { hasWholePhoto, showsPhoto, withPhoto } from '../slide/photo-crop.ts'
 import type { Slide, SlideDesign, TextRole } from '../slide/slide-types.ts'
@@ -52,7 +53,7 @@ export function lookOfFormat(format: SlideFormat): TemplateLook {
   }
   const look = formatLook(format)
   return {
-    slides: format.source.kind === 'draft' ? look.map(withRoom) : look,
+    slides: format.source.kind === 'draft' ? look.map(withRoom).map(withTitleInk) : look,
     limits,
     rules: formatRules(format, { hook: limits.hook.hookWords, body: limits.body.slideWords }),
     titleOnly: body.titleOnly,
@@ -74,6 +75,13 @@ function withRoom({ design, image }: LookSlide): LookSlide {
     roomy[`${role}Width`] = roomyWidth
   }
   return { design: roomy, image }
+}
+
+/** New slides also show titles that their template hid, which were given no colour for a plain ground. */
+function withTitleInk(slide: LookSlide): LookSlide {
+  const { design } = slide
+  if (design?.titleVisible !== false || design.titleTextLook || showsPhoto(slide)) return slide
+  return { ...slide, design: { ...design, titleColor: readableInk(relativeLuminance(design.background)) } }
 }
 
 /** A template with few words stays one: its examples set the length of the new texts. */
