@@ -1,3 +1,4 @@
+import { repairNativeTypography } from './design-contract.ts'
 import type { Slide, SlideDesign } from './slide-types.ts'
 
 // A slide without a design takes its looks from the colour theme of its slideshow.
@@ -53,7 +54,7 @@ export function designedSlides({ slides, theme, image: background }: ThemedDeck)
       bodyWidth: 0.82,
       bodyHeight: 0.3,
       ...(image && theme === 'photo' ? PHOTO_LOOK : {}),
-      ...slide.nativeTypography,
+      ...repairNativeTypography(slide.nativeTypography),
     }
     return { ...slide, image, design }
   })
