@@ -99,7 +99,8 @@ export function createResearchApiStore({
     const ids = searches.get(keyOf(address.searchParams.get('q')))?.ids ?? []
     return ids.flatMap((id) => {
       const item = items.get(id)
-      if (!item?.photo || !item.handle || shown.has(id)) return []
+      // Some names fit into no address that can be read here, and one such post would have all others refused.
+      if (!item?.photo || !/^[\w.]+$/.test(item.handle) || shown.has(id)) return []
       return {
         url: `${TIKTOK_ORIGIN}/@${item.handle}/photo/${id}`,
         caption: item.caption,

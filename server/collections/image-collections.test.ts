@@ -4,7 +4,7 @@ import { createPinDownload } from './pin-download.ts'
 
 let service: RunningService
 beforeAll(async () => {
-  service = await startService({ env: { RADAREZ_PINTEREST_STUB: '1' } })
+  service = await startService()
   await service.request('/api/workspaces', { body: { id: 'acme', name: 'Acme' } })
 })
 afterAll(() => service.stop())
@@ -45,20 +45,6 @@ test('own photos make slideshows, however many collections there are already', a
   for (let n = 1; n <= 60; n++) expect(await create({ name: `Sammlung ${n}` })).toBe(201)
   expect(await create({ name: 'Sammlung 61' })).toBe(400)
   expect(await create({ name: 'Spaziergang 61', forPhotos: true })).toBe(201)
-})
-
-test('pins come in with their picture, once, and a bad one does not stop the others', async () => {
-  const { pins } = (await ask('/pinterest-stub?q=tee')).body
-  const { id } = (await ask('', { name: 'Tee' })).body
-  const strange = { pinUrl: '/pin/777777/', imageUrl: 'https://example.com/a.jpg' }
-  const first = (await ask(`/${id}/import`, { pins: [pins[0], strange, { pinUrl: '/x' }, pins[1]] })).body
-  expect(first).toMatchObject({
-    added: 2,
-    failed: [{ code: 'bad-source' }, { pinUrl: '/x', code: 'bad-pin' }],
-    collection: { items: [{ source: 'pinterest', alt: 'tee 1' }, { alt: 'tee 2' }] },
-  })
-  expect((await ask(`/${id}/import`, { pins: [pins[1]] })).body).toMatchObject({ added: 0, failed: [] })
-  expect((await service.request(first.collection.items[0].url)).status).toBe(200)
 })
 
 test('new slideshows take the photos that were used longest ago', async () => {

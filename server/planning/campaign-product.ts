@@ -37,8 +37,9 @@ export async function readProductPage(product: string, fetchPublic: PublicFetch)
   const address = /^https?:\/\//i.test(product) ? product : `https://${product}`
   const page = await fetchPublic(address, limits)
   const text = pageText(page)
-    .replace(/<(script|style|noscript)\b[\s\S]*?<\/\1\s*>/gi, ' ')
-    .replace(/<[^>]*>/g, ' ')
+    // What is never closed goes on to the end, as in a browser. Looking for its end anew each time could take minutes.
+    .replace(/<(script|style|noscript)\b[\s\S]*?(?:<\/\1\s*>|$)/gi, ' ')
+    .replace(/<[a-z!/?][^>]*(?:>|$)/gi, ' ')
     .replace(/&(nbsp|amp|quot|lt|gt);/g, (entity) => entities[entity] ?? ' ')
     .replace(/\s+/g, ' ')
     .trim()

@@ -93,7 +93,7 @@ export function normalizePost(
       `Ein Fotobeitrag mit mehr als ${MAX_SLIDES} Slides kann nicht vollständig übernommen werden.`,
     )
   }
-  const raw = recordOf(post.raw)
+  const raw = rawOf(post)
   const isGuessedPhoto = raw.typeEvidence === 'photo-url-or-photomode-thumbnail' && kind !== 'photo'
   const isGuessedCount = raw.coverage === 'loaded-card-only' && !raw.metricKind
   const given = post.type === 'photo' || post.type === 'video' ? post.type : 'unknown'
@@ -119,6 +119,13 @@ export function normalizePost(
       ? { ...raw, hashtags: post.hashtags.filter((tag) => typeof tag === 'string').slice(0, 30) }
       : raw,
   }
+}
+
+/** Kept as it was sent, but for what every list of posts counts with: a file may hold anything there. */
+function rawOf(post: JsonRecord): JsonRecord {
+  const { capturedSlides, ...raw } = recordOf(post.raw)
+  const count = number(capturedSlides)
+  return count === null ? raw : { ...raw, capturedSlides: count }
 }
 
 export function normalizeAccount(

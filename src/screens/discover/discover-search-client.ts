@@ -15,10 +15,11 @@ const RELOAD_DELAY_MS = 350
 const KEPT_ANSWERS = 24
 const FAILURE = 'Die Slideshows konnten nicht geladen werden.'
 
+/** A search that was once cut in the middle of an emoji still has its answer. */
 export function discoveryQueryString(params: DiscoverParams): string {
   return Object.entries(params)
     .filter((entry): entry is [string, string] => entry[1] !== null && entry[1] !== undefined)
-    .map(([key, value]) => `${encodeURIComponent(key)}=${encodeURIComponent(value)}`)
+    .map(([key, value]) => `${encodeURIComponent(key)}=${encodeURIComponent(value.toWellFormed())}`)
     .join('&')
 }
 

@@ -13,6 +13,11 @@ test('the newest search stands first, and the ninth pushes the oldest out', () =
   expect(again.tabs[0]).toEqual({ id: 'd', query: 'new words', at: 4 })
 })
 
+test('a pasted caption is cut between its emoji', () => {
+  const { tabs } = openSearchTab(none, { id: 'a', query: `a${'🍵'.repeat(90)}` })
+  expect(tabs[0]?.query).toBe(`a${'🍵'.repeat(59)}`)
+})
+
 test('closing the shown search shows the first of the others', () => {
   const two = open(open(none, 'a', 1), 'b', 2)
   expect(closeSearchTab(two, 'b')).toMatchObject({ active: 'a' })

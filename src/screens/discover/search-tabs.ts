@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { apiRequest } from '../../clients/json-request.ts'
 import type { ScopedStorage } from '../../clients/workspace-scope.ts'
+import { clipText } from '../../models/core/clip-text.ts'
 import { listOf, recordOf } from '../../models/core/json.ts'
 
 /** One of the brand's latest topic searches. */
@@ -27,7 +28,7 @@ function readTab(value: unknown): SearchTab | null {
   const { id, query, at } = recordOf(value)
   if (typeof id !== 'string' || !/^[\w-]{1,80}$/.test(id)) return null
   if (typeof query !== 'string' || !query.trim()) return null
-  return { id, query: query.trim().slice(0, LONGEST_QUERY), at: Number(at) || 0 }
+  return { id, query: clipText(query.trim(), LONGEST_QUERY), at: Number(at) || 0 }
 }
 
 export function normalizeSearchTabs(tabs: readonly unknown[], active: unknown): SearchTabs {

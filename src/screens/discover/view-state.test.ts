@@ -24,6 +24,7 @@ describe('a damaged field costs only itself', () => {
       { ranking: 'outlier', scope: 'bookmarks' },
       { ranking: 'views', scope: 'search' },
     ],
+    [{ presetQuery: `a${'🍵'.repeat(120)}` }, { presetQuery: `a${'🍵'.repeat(99)}` }],
     [{ page: 2.5 }, { page: 1 }],
     [{ page: '3' }, { page: 1 }],
     [{ page: 900 }, { page: 500 }],

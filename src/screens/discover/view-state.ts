@@ -1,4 +1,5 @@
 import type { ScopedStorage } from '../../clients/workspace-scope.ts'
+import { clipText } from '../../models/core/clip-text.ts'
 import { type JsonRecord, recordOf } from '../../models/core/json.ts'
 import { clamp, isFiniteNumber } from '../../models/core/numbers.ts'
 import { textForm } from '../../models/core/text.ts'
@@ -50,7 +51,7 @@ const LOWEST_SCROLL = 200_000
 export function normalizeVorlagenView(value: unknown): DiscoverView {
   const view = recordOf(value)
   const facets = recordOf(view.facets)
-  const query = (given: unknown) => (typeof given === 'string' ? given.slice(0, LONGEST_QUERY) : null)
+  const query = (given: unknown) => (typeof given === 'string' ? clipText(given, LONGEST_QUERY) : null)
   const facet = (name: RadarFacet, length: number) => {
     const chosen = facets[name]
     return typeof chosen === 'string' ? chosen.slice(0, length) : ''
