@@ -6,6 +6,8 @@ import { defineConfig } from 'vitest/config'
 import { findBrowser } from './scripts/find-browser.ts'
 import LongFirst from './scripts/long-first.ts'
 import { sharedTests, threadTests } from './scripts/shared-tests.ts'
+import type { FilmStep } from './tests/support/film-service.ts'
+import { serviceForPages } from './tests/support/service-for-pages.ts'
 
 const path = (relative: string) => fileURLToPath(new URL(relative, import.meta.url))
 
@@ -68,7 +70,7 @@ export default defineConfig({
         },
       },
       {
-        plugins: [react()],
+        plugins: [react(), serviceForPages()],
         publicDir: path('./public'),
         optimizeDeps: {
           include: [
@@ -92,6 +94,8 @@ export default defineConfig({
             screenshotFailures: false,
             commands: {
               modelResults: async () => (await import('./tests/support/model-results.ts')).modelResults(),
+              filmService: async (_page, step: FilmStep) =>
+                (await import('./tests/support/film-service.ts')).filmService(step),
             },
             provider: playwright({ launchOptions: { executablePath: findBrowser() } }),
             instances: [{ browser: 'chromium' }],

@@ -1,22 +1,37 @@
 import '../../kit/tokens.css'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { page } from 'vitest/browser'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { commands, page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import type { filmService } from '../../../tests/support/film-service.ts'
 import { aSlide, aVideo } from '../../../tests/support/video-projects.ts'
+import { setCurrentLocale } from '../../locales/translate.ts'
 import type { SlideLook } from '../../render/video/slide-assets.ts'
 import { ExportButton } from './ExportButton.tsx'
+
+declare module 'vitest/browser' {
+  interface BrowserCommands {
+    filmService: typeof filmService
+  }
+}
 
 const START = 'Export starten'
 const STOP = 'Abbrechen'
 const SAVE = 'Video sichern'
 const AGAIN = 'Noch einmal exportieren'
 
-/** What the service makes of an export, and what the page says then. */
+/** How an export goes, and what the page says then. */
 const outcomes = {
-  runs: { says: 'Video wird gerendert …', answer: { status: 'rendering' } },
-  fails: { says: 'Kein Platz.', answer: { status: 'failed', error: 'Kein Platz.' } },
-  ends: { says: 'Video fertig', answer: { status: 'done', result: { durationMs: 6000, bytes: 900_000 } } },
-}
+  runs: { says: 'Video wird gerendert …', how: 'hangFfmpeg' },
+  'lacks its program': {
+    says: 'Für Videos fehlt auf diesem Mac das Programm ffmpeg.',
+    how: 'removeFfmpeg',
+  },
+  'fills the disk': {
+    says: 'Auf diesem Computer ist kein Speicherplatz mehr frei. Es wurde nichts gespeichert.',
+    how: 'fillDisk',
+  },
+  ends: { says: 'Video fertig', how: 'mend' },
+} as const
 type Outcome = keyof typeof outcomes
 
 interface State {
@@ -27,6 +42,12 @@ interface State {
   says?: string
   /** The main one first. */
   offers: readonly string[]
+}
+
+async function reads(text: string): Promise<void> {
+  // Looking for an element again and again computes far more.
+  await expect.poll(() => document.body.textContent).toContain(text)
+  await expect.element(page.getByText(text)).toBeVisible()
 }
 
 /** Without waiting until its panel stands still. */
@@ -42,11 +63,12 @@ const states: State[] = [
   { state: 'not made yet', offers: [START] },
   { state: 'being made', exports: ['runs'], offers: [STOP] },
   { state: 'stopped', exports: ['runs'], meanwhile: () => press(STOP), offers: [START] },
-  { state: 'refused', exports: ['fails'], says: 'Kein Platz.', offers: [START] },
+  { state: 'refused without ffmpeg', exports: ['lacks its program'], offers: [START] },
+  { state: 'refused by a full disk', exports: ['fills the disk'], offers: [START] },
   {
     state: 'cut off by a killed service',
     exports: ['runs'],
-    meanwhile: async () => service.exports.clear(),
+    meanwhile: () => commands.filmService('kill'),
     says: 'Der Export wurde unterbrochen. Starte ihn noch einmal.',
     offers: [START],
   },
@@ -64,10 +86,10 @@ const states: State[] = [
     offers: [SAVE, AGAIN],
   },
   {
-    state: 'finished, and gone with its service',
+    state: 'finished, and cleared away since',
     exports: ['ends'],
     async meanwhile() {
-      service.exports.clear()
+      await clearAway()
       await press(SAVE)
     },
     says: 'Das fertige Video ist nicht mehr da. Exportiere es noch einmal.',
@@ -76,7 +98,7 @@ const states: State[] = [
   {
     state: 'finished before its film was changed',
     exports: ['ends'],
-    meanwhile: (studio) => studio.show({ project: aVideo([{}, { durationMs: 4000 }]) }),
+    meanwhile: (studio) => studio.show({ project: { ...film, fades: { ...film.fades, audioInMs: 0 } } }),
     says: OUTDATED,
     offers: [AGAIN, SAVE],
   },
@@ -89,36 +111,56 @@ const states: State[] = [
   },
 ]
 
-/** Knows its exports until it ends. */
-const service = { exports: new Map<string, object>(), next: outcomes.ends.answer as object, count: 0 }
+/** The smallest that there is. */
+const film = aVideo(
+  [
+    { durationMs: 500, transition: 'cut' },
+    { durationMs: 500, slideIndex: 0 },
+  ],
+  {
+    export: { preset: 'instagram', fps: 30, srt: false },
+  },
+)
 
-async function answer(path: string): Promise<Response> {
-  const [, id, action] = /\/export(?:\/(\w+))?(?:\/(\w+))?$/.exec(path) ?? []
-  if (!id) {
-    const made = `film${++service.count}`
-    service.exports.set(made, service.next)
-    return Response.json({ id: made, files: [] })
-  }
-  const found = service.exports.get(id)
-  if (action === 'cancel') service.exports.delete(id)
-  return found ? Response.json(found) : Response.json({ error: 'Export nicht gefunden.' }, { status: 404 })
+/** Where the service tells of the export that was rendered last. */
+let lastExport = ''
+
+/** The service keeps a film for some hours. */
+function clearAway(): Promise<Response> {
+  const { href } = document.querySelector<HTMLAnchorElement>('.video-export > a')!
+  const headers = { 'Content-Type': 'application/json' }
+  return fetch(href.replace(/video$/, 'cancel'), { method: 'POST', body: '{}', headers })
 }
 
-/** The exports whose file was saved. */
-let saved: (string | undefined)[] = []
+/** The addresses of the files that were saved. */
+let saved: string[] = []
 function noteFile(event: MouseEvent): void {
   const link = (event.target as Element).closest('a')
   if (!link || event.defaultPrevented) return
   event.preventDefault()
-  saved.push(link.pathname.split('/').at(-2))
+  saved.push(link.href)
 }
 
-beforeEach(() => {
+beforeAll(() => {
+  setCurrentLocale('de')
+  return commands.filmService('start')
+})
+afterAll(() => commands.filmService('end'))
+beforeEach(async () => {
   saved = []
-  vi.spyOn(window, 'fetch').mockImplementation((path) => answer(String(path)))
+  await commands.filmService('mend')
+  const { fetch } = window
+  vi.spyOn(window, 'fetch').mockImplementation((path, options) => {
+    lastExport = /^.*(?=\/render$)/.exec(String(path))?.[0] ?? lastExport
+    return fetch(path, options)
+  })
   // Nobody looks at the pictures, which take most of the time.
-  vi.spyOn(OffscreenCanvas.prototype, 'convertToBlob').mockResolvedValue(new Blob())
+  const tiny = new OffscreenCanvas(9, 16)
+  tiny.getContext('2d')
+  const drawn = await tiny.convertToBlob()
+  vi.spyOn(OffscreenCanvas.prototype, 'convertToBlob').mockResolvedValue(drawn)
   window.addEventListener('click', noteFile)
+  document.documentElement.style.opacity = '0'
 })
 afterEach(() => {
   vi.restoreAllMocks()
@@ -128,10 +170,7 @@ afterEach(() => {
 type Studio = Awaited<ReturnType<typeof openStudio>>
 
 async function openStudio(draftId: string) {
-  const studio = ({
-    project = aVideo([{}, {}]),
-    ...look
-  }: Partial<SlideLook> & { project?: ReturnType<typeof aVideo> }) => (
+  const studio = ({ project = film, ...look }: Partial<SlideLook> & { project?: typeof film }) => (
     <ExportButton
       reason=""
       draftId={draftId}
@@ -163,24 +202,29 @@ function offered(): string[] {
 const comesOf: Record<string, () => unknown> = {
   [START]: () => offered()[0] === SAVE,
   [AGAIN]: () => offered()[0] === SAVE,
-  [STOP]: () => !service.exports.has(`film${service.count}`),
-  [SAVE]: () => service.exports.has(saved[0] ?? ''),
+  [STOP]: async () => (await fetch(lastExport)).status === 404,
+  [SAVE]: async () => (await fetch(saved[0]!)).headers.get('Content-Type') === 'video/mp4',
 }
 
-test.each(states)('a video $state', async ({ state, exports = [], meanwhile, says, offers }) => {
-  const studio = await openStudio(state)
+test.for(states)('a video $state', async ({ state, exports = [], meanwhile, says, offers }, { skip }) => {
+  // Several rows go on from one finished film.
+  const studio = await openStudio(exports[0] === 'ends' ? 'finished' : state)
   for (const outcome of exports) {
-    service.next = outcomes[outcome].answer
+    if (outcome === 'ends' && offered()[0] === SAVE) continue
+    skip(
+      (await commands.filmService(outcomes[outcome].how)) === false,
+      'This takes the rights to mount a disk.',
+    )
     await press(offered().includes(START) ? START : AGAIN)
-    await expect.element(page.getByText(outcomes[outcome].says)).toBeVisible()
+    await reads(outcomes[outcome].says)
   }
   await meanwhile?.(studio)
-  if (says) await expect.element(page.getByText(says)).toBeVisible()
+  if (says) await reads(says)
   await expect.poll(offered).toEqual(offers)
   expect(page.getByText(OUTDATED).elements()).toHaveLength(says === OUTDATED ? 1 : 0)
 
   const [main = ''] = offers
-  service.next = outcomes.ends.answer
+  await commands.filmService('mend')
   await press(main)
   await expect.poll(comesOf[main]!).toBe(true)
 })

@@ -1,0 +1,66 @@
+import { execFileSync } from 'node:child_process'
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { ffmpegPath } from '../../server/video/media-tools.ts'
+import { canMount } from './read-only-disk.ts'
+import { serveToPages } from './service-for-pages.ts'
+import { type RunningService, startService } from './start-service.ts'
+
+let service: RunningService
+let tools = ''
+let emptyDisk = () => {}
+
+/** The real one computes two seconds for the smallest film, so equal ones are made once. */
+const ffmpeg = `#!/bin/bash
+here=\${0%/*} film=\${*: -1}
+while [ -e "$here/hangs" ]; do sleep 0.5; done
+read -r made _ < <(cksum <<< "\${*//"\${film%/*}"/}")
+[ -e "$here/$made" ] || { "${ffmpegPath()}" "$@" && cp "$film" "$here/$made"; } && cp "$here/$made" "$film"
+`
+
+async function open(data?: string): Promise<void> {
+  const env = { DIVIDARO_FFMPEG: join(tools, 'ffmpeg'), RADAREZ_VIDEO_ENCODER: 'libx264' }
+  service = await startService({ data, env })
+  serveToPages(service)
+}
+
+/** What browser tests do to a service that makes films, and to what it needs for them. */
+const steps = {
+  async start() {
+    tools = await mkdtemp(join(tmpdir(), 'radarez-ffmpeg-'))
+    await open()
+  },
+  async kill() {
+    await service.kill()
+    await open(service.data)
+  },
+  async end() {
+    serveToPages(null)
+    await service.kill()
+    for (const folder of [service.data, tools])
+      await rm(folder, { recursive: true, force: true, maxRetries: 3 })
+  },
+  /** Undoes all that follow. */
+  async mend() {
+    await writeFile(join(tools, 'ffmpeg'), ffmpeg, { mode: 0o700 })
+    await rm(join(tools, 'hangs'), { force: true })
+    emptyDisk()
+    emptyDisk = () => {}
+  },
+  hangFfmpeg: () => writeFile(join(tools, 'hangs'), ''),
+  removeFfmpeg: () => rm(join(tools, 'ffmpeg')),
+  /** Answers whether it could. */
+  async fillDisk() {
+    if (!canMount) return false
+    const folder = join(service.data, 'video-exports')
+    await mkdir(folder, { recursive: true })
+    execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=4k', 'tmpfs', folder])
+    emptyDisk = () => execFileSync('umount', ['--lazy', folder])
+    return true
+  },
+}
+
+export type FilmStep = keyof typeof steps
+
+export const filmService = async (step: FilmStep): Promise<unknown> => steps[step]()

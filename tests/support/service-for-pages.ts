@@ -1,0 +1,30 @@
+import { request } from 'node:http'
+import type { Plugin } from 'vite'
+import type { RunningService } from './start-service.ts'
+
+let service: RunningService | null = null
+
+/** Pages of the browser tests reach this service as if they had come from it; null while there is none. */
+export function serveToPages(running: RunningService | null): void {
+  service = running
+}
+
+export const serviceForPages = (): Plugin => ({
+  name: 'service-for-pages',
+  configureServer({ middlewares }) {
+    middlewares.use((asked, answer, next) => {
+      if (!asked.url?.startsWith('/api/')) return next()
+      // Neither answers: a page hears of a service that was killed as it does in the product.
+      const breakOff = () => answer.destroy()
+      if (!service) return breakOff()
+      const { origin, host } = new URL(service.url)
+      const headers = { ...asked.headers, host, ...(asked.headers.origin && { origin }) }
+      const onward = request(service.url + asked.url, { method: asked.method, headers }, (reply) => {
+        answer.writeHead(reply.statusCode ?? 500, reply.headers)
+        reply.on('error', breakOff).pipe(answer)
+      })
+      answer.on('close', () => onward.destroy())
+      asked.pipe(onward.on('error', breakOff))
+    })
+  },
+})
