@@ -44,12 +44,16 @@ for (const { on, ground, others } of ownGrounds) {
 
 test('a title that its template hid is readable on a plain ground', () => {
   const text = { title: 'Oat soap', body: 'For dry hands.' }
-  const quote = { imagePlacement: 'none', background: '#fffaf0', titleVisible: false, titleColor: '#ffffff' }
+  const quote = {
+    ...{ imagePlacement: 'none', background: '#fffaf0' },
+    ...{ titleVisible: false, titleColor: '#ffffff', titleHighlight: 'dark' },
+  }
   const slides = [{}, quote, {}].map((design) => ({ ...text, image: '/media/a.jpg', design }))
   const format = formatFromSlides(slides, { source: { kind: 'draft', id: 'd' } })
   const look = lookOfFormat({ ...format, id: 'sf-1', workspaceId: 'main', createdAt: '', updatedAt: '' })
   const made = templateSlides({ look, texts: [text, text, text], photos: ['/media/a.jpg'], language: 'en' })
-  expect(made[1]?.design).toMatchObject({ titleVisible: true, titleColor: '#111118' })
+  const readable = { titleVisible: true, titleColor: '#111118', titleHighlight: 'none' }
+  expect(made[1]?.design).toMatchObject(readable)
 })
 
 test('slides of text leave the photos to the others', () => {

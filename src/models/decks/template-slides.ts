@@ -81,7 +81,8 @@ function withRoom({ design, image }: LookSlide): LookSlide {
 function withTitleInk(slide: LookSlide): LookSlide {
   const { design } = slide
   if (design?.titleVisible !== false || design.titleTextLook || showsPhoto(slide)) return slide
-  return { ...slide, design: { ...design, titleColor: readableInk(relativeLuminance(design.background)) } }
+  const titleColor = readableInk(relativeLuminance(design.background))
+  return { ...slide, design: { ...design, titleColor, titleHighlight: 'none' } }
 }
 
 /** A template with few words stays one: its examples set the length of the new texts. */
