@@ -77,10 +77,10 @@ function withRoom({ design, image }: LookSlide): LookSlide {
   return { design: roomy, image }
 }
 
-/** New slides also show titles that their template hid, which were given no colour for a plain ground. */
+/** New slides also show titles that their template hid, which were given no colours for what they stand on. */
 function withTitleInk(slide: LookSlide): LookSlide {
-  const { design } = slide
-  if (design?.titleVisible !== false || design.titleTextLook || showsPhoto(slide)) return slide
+  if (slide.design?.titleVisible !== false || (slide.design.imagePlacement ?? 'full') === 'full') return slide
+  const { titleTextLook, ...design } = slide.design
   const titleColor = readableInk(relativeLuminance(design.background))
   return { ...slide, design: { ...design, titleColor, titleHighlight: 'none' } }
 }
