@@ -118,16 +118,17 @@ export function createDeckComposer(options: DeckComposerOptions): ComposeDeck {
     }
   }
 
-  /** An own template's photos. Built-in ones share theirs with others on the same subject. */
+  /** Photos of the look itself. Looks that began with a built-in template also have those of its subject. */
   async function familyPhotos({ slides, starter, savedPhotos }: ChosenLook): Promise<string[]> {
     // The right to a captured post's pictures was given for one slideshow: another one couldn't be saved with them.
     const photos = new Set([...shownPhotos(slides), ...savedPhotos])
     const own = [...photos].flatMap((photo) => (photo && !isOriginalImage(photo) ? photo : []))
-    if (own.length > 0) return own
+    // To others, any built-in photo is one that nobody chose.
+    if (own.length > 0 && !starter) return own
     const niche = (starter ?? STARTER_TEMPLATES[0])?.niche
     const family = STARTER_TEMPLATES.filter((template) => template.niche === niche).slice(0, familySize)
     const files = [...(starter ? [starter] : []), ...family].flatMap((template) => starterPhotos(template))
-    return Promise.all([...new Set(files)].map(starterPhoto))
+    return [...new Set([...own, ...(await Promise.all([...new Set(files)].map(starterPhoto)))])]
   }
 
   return async (request) => {
