@@ -20,6 +20,8 @@ const posts = [
   ...Array.from({ length: 14 }, (_, index) => aLibraryPost(index + 1)),
   aLibraryPost(30, { handle: 'kitchen', caption: 'Cooking tips #kitchen' }),
 ]
+// What its creator says is no security check.
+posts[2]!.caption = 'Fasting, or: drag the slider of the captcha #fasting'
 
 let world: ResearchWorld
 let folder: string
