@@ -8,6 +8,7 @@ import { setActiveWorkspace } from '../clients/workspace-scope.ts'
 import type { AssistantActionType } from '../models/assistant/assistant-actions.ts'
 import type { JsonRecord } from '../models/core/json.ts'
 import type { Draft } from '../models/drafts/draft-types.ts'
+import type { AutomationRun } from '../models/planning/automation.ts'
 import type { AutomationsState } from '../models/planning/automation-views.ts'
 import type { PublicStoryboard } from '../models/storyboard/storyboard-cards.ts'
 import type { Workspace } from '../models/workspace/workspaces.ts'
@@ -21,6 +22,7 @@ import type { ChatSession } from './chat-session.ts'
 // Between a question of the assistant and its answer may lie hours, in which everything can change.
 
 let house: EditorHouse
+/** The page, with a slideshow. */
 let world: EditorWorld
 let chat: ChatSession
 /** What the model makes of the next message. */
@@ -50,14 +52,29 @@ beforeAll(async () => {
   })
   offerBrands({ workspaces })
   chat = assistantChat()
+  await openWorld()
 })
 afterAll(() => house.end())
-afterEach(async () => {
+afterEach(() => {
   chat.clear()
   for (const end of leave.splice(0)) end()
   setActiveWorkspace(null)
-  await world.close()
 })
+
+async function openWorld(): Promise<void> {
+  world = await house.open(['Eins', 'Zwei', 'Drei'])
+}
+async function openSlides({ id }: Pick<Draft, 'id'>): Promise<void> {
+  const { app } = world
+  if (app.get().draft.draftId !== id) await app.commands.openDraftById(id)
+  const { host, deck } = openEditor(app)
+  leave.push(
+    registerAgentSurface(
+      'editor',
+      createEditorSurface(host, deck, () => false),
+    ),
+  )
+}
 
 const until = (isTrue: () => unknown) => vi.waitUntil(isTrue, { interval: 5, timeout: 15_000 })
 const question = () =>
@@ -71,18 +88,19 @@ const answer = (isYes: boolean) => chat.answer(question()!, isYes)
 
 /** What questions are about: how it is at first, what another window does to it, and how the service has it. */
 interface Subject {
-  open?(): Promise<unknown>
+  open(): Promise<unknown>
   change(): Promise<unknown>
   remove?(): Promise<unknown>
   stored(): Promise<string[]>
 }
 
+async function changeBrand(cta: string): Promise<void> {
+  await house.elsewhere('workspaces', { id: 'main', cta })
+  await world.app.commands.refresh()
+}
 const brand: Subject = {
-  open: () => house.elsewhere('workspaces', { id: 'main', cta: 'Folge uns' }),
-  async change() {
-    await house.elsewhere('workspaces', { id: 'main', cta: 'Von mir' })
-    await world.app.commands.refresh()
-  },
+  open: () => changeBrand('Folge uns'),
+  change: () => changeBrand('Von mir'),
   async stored() {
     const { workspaces } = await house.elsewhere<{ workspaces: Workspace[] }>('workspaces')
     return workspaces.map(({ id, cta }) => `${id}: ${cta}`)
@@ -90,6 +108,8 @@ const brand: Subject = {
 }
 
 const listAutomations = async () => (await house.elsewhere<AutomationsState>('automations')).automations
+/** The service makes others by itself. */
+const isAsked = ({ trigger }: AutomationRun) => trigger === 'manual'
 const soups = {
   ...{ name: 'Tipps', images: 'ai', channels: ['tiktok'], delivery: 'autopilot', autopilotConsent: true },
   topics: { mode: 'list', list: ['Suppen'], theme: 'Suppen' },
@@ -113,7 +133,7 @@ const automations: Subject = {
   remove: () => house.elsewhere(`automations/${automation}/delete`, {}),
   stored: async () =>
     (await listAutomations()).map(({ topics, status, delivery, runs }) =>
-      [topics.theme, status, delivery, ...runs.map(() => 'a draft')].join(', '),
+      [topics.theme, status, delivery, ...runs.filter(isAsked).map(() => 'a draft')].join(', '),
     ),
 }
 
@@ -127,6 +147,10 @@ async function changeSlides(change: (slides: Draft['slides']) => Draft['slides']
   await until(() => titles(app.get().draft.slides) === titles(slides))
 }
 const editor: Subject = {
+  async open() {
+    await world.close()
+    await openWorld()
+  },
   change: () => changeSlides((slides) => slides.with(1, { ...slides[1]!, title: 'Zwei von mir' })),
   remove: () => changeSlides((slides) => slides.toSpliced(1, 1)),
   async stored() {
@@ -170,28 +194,13 @@ const storyboards: Subject = {
   },
 }
 
-function openSlides(): void {
-  const { host, deck } = openEditor(world.app)
-  leave.push(
-    registerAgentSurface(
-      'editor',
-      createEditorSurface(host, deck, () => false),
-    ),
-  )
-}
-
 /** What happens while a question waits, and how it ends. The last ones end with a yes. */
 const ways: Record<string, { elsewhere?: 'change' | 'remove'; press?: () => unknown }> = {
   yes: {},
   no: { press: () => answer(false) },
   stop: { press: () => chat.stop() },
   'another brand': { press: () => setActiveWorkspace({ id: 'other', name: 'other' }) },
-  'another slideshow': {
-    async press() {
-      await world.app.commands.openDraftById(world.other.id)
-      openSlides()
-    },
-  },
+  'another slideshow': { press: () => openSlides(world.other) },
   'a change elsewhere': { elsewhere: 'change' },
   'a deletion elsewhere': { elsewhere: 'remove' },
 }
@@ -267,10 +276,9 @@ test.each(cases)(
   async ({ type, args, about, way, news }) => {
     wish = { type, args }
     paid = 0
-    await about.open?.()
-    world = await house.open(['Eins', 'Zwei', 'Drei'])
+    await about.open()
     leave.push(registerAgentSurface('app', createAssistantTools(world.app)))
-    openSlides()
+    await openSlides(world)
     let before = await about.stored()
 
     chat.say('Bitte')
