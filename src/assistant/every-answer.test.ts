@@ -229,6 +229,16 @@ const rows: Row[] = [
     },
   },
   {
+    ...{ type: 'automation.create', args: { autopilot: true, theme: 'Neu' }, about: automations },
+    gives: {
+      yes: 'Neu, active, autopilot',
+      no: 'Neu, active, approval',
+      'another slideshow': 'Neu, active, autopilot',
+      'a change elsewhere': 'Neu, active, autopilot',
+      'a deletion elsewhere': 'Neu, active, autopilot',
+    },
+  },
+  {
     ...{ type: 'automation.update', args: { id, theme: 'Neu' }, about: automations },
     gives: { yes: 'Neu, paused, autopilot', 'another slideshow': 'Neu, paused, autopilot' },
   },
