@@ -46,11 +46,7 @@ beforeAll(async () => {
     // Drafts of automations never come: it is enough that they were ordered.
     return type === 'storyboard.propose' ? plan('object-detail') : 'hang'
   })
-  const { workspaces } = await house.elsewhere<{ workspaces: Workspace[] }>('workspaces', {
-    id: 'other',
-    name: 'other',
-  })
-  offerBrands({ workspaces })
+  await house.elsewhere('workspaces', { id: 'other', name: 'other' })
   chat = assistantChat()
   await openWorld()
 })
@@ -94,16 +90,17 @@ interface Subject {
   stored(): Promise<string[]>
 }
 
-async function changeBrand(cta: string): Promise<void> {
-  await house.elsewhere('workspaces', { id: 'main', cta })
+async function changeBrand(name: string): Promise<void> {
+  const changes = { id: 'main', brand: name }
+  offerBrands(await house.elsewhere<{ workspaces: Workspace[] }>('workspaces', changes))
   await world.app.commands.refresh()
 }
 const brand: Subject = {
-  open: () => changeBrand('Folge uns'),
-  change: () => changeBrand('Von mir'),
+  open: () => changeBrand('Lima'),
+  change: () => changeBrand('Luma'),
   async stored() {
     const { workspaces } = await house.elsewhere<{ workspaces: Workspace[] }>('workspaces')
-    return workspaces.map(({ id, cta }) => `${id}: ${cta}`)
+    return workspaces.map(({ id, brand }) => `${id}: ${brand}`)
   },
 }
 
@@ -216,8 +213,9 @@ interface Row {
 const id = 'that of the test'
 const rows: Row[] = [
   {
-    ...{ type: 'brand.update', args: { cta: 'Neu' }, about: brand },
-    gives: { yes: 'main: Neu', 'another slideshow': 'main: Neu', 'a deletion elsewhere': 'main: Neu' },
+    // So it was called when the open slideshow was made.
+    ...{ type: 'brand.update', args: { brand: 'Loma' }, about: brand },
+    gives: { yes: 'main: Loma', 'another slideshow': 'main: Loma', 'a deletion elsewhere': 'main: Loma' },
   },
   {
     ...{ type: 'automation.create', args: { images: 'ai', theme: 'Neu' }, about: automations },
