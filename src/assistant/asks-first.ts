@@ -64,12 +64,12 @@ export function shownValues(
   })
 }
 
-/** What a brand says now, as far as the assistant may change it. */
+/** What a brand says now, as far as the assistant may change it. The open slideshow may still use an earlier name. */
 export function knownBrand(id: string, { workspaces }: Pick<ActionContext, 'workspaces'>): JsonRecord {
-  const listed = recordOf(workspaces.find((brand) => brand.id === id))
-  const open = id === activeWorkspaceId() ? recordOf(agentSurface('app')?.snapshot().brand) : {}
-  const { benefit, website, topics, cta } = { ...listed, ...open }
-  return { brand: open.name || listed.brand || listed.name, benefit, website, topics, cta }
+  const listed = workspaces.find((brand) => brand.id === id)
+  const known = recordOf(listed ?? (id === activeWorkspaceId() && agentSurface('app')?.snapshot().brand))
+  const { brand, name, benefit, website, topics, cta } = known
+  return { brand: brand || name, benefit, website, topics, cta }
 }
 
 /** What an automation does now, in the fields that the assistant may change. */

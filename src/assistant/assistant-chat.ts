@@ -46,7 +46,10 @@ export function assistantChat(): ChatSession {
         ...meant,
         ui,
         context: {
-          workspaces: brands.workspaces ?? [],
+          // Others may change them while a question waits.
+          get workspaces() {
+            return brands.workspaces ?? []
+          },
           selectWorkspace: async (id) => (await brands.onSelectWorkspace?.(id)) ?? false,
           locale: getCurrentLocale(),
           timezone: userTimeZone(),

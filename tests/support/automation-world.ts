@@ -1,5 +1,5 @@
 import { mkdtemp, rm } from 'node:fs/promises'
-import { createServer, type Server } from 'node:http'
+import { createServer, type RequestListener, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -24,6 +24,7 @@ import type { StoredPublication } from '../../src/models/publishing/publication-
 import type { Slide } from '../../src/models/slide/slide-types.ts'
 import type { Workspace } from '../../src/models/workspace/workspaces.ts'
 import { accounts, aReviewedRequest, aSlidePicture } from './publishing.ts'
+import { wholeService } from './whole-service.ts'
 
 // A few days of a brand whose automation posts by itself, while its owner plans, sends and edits the same slideshows,
 // closes the lid and changes their mind at any moment, and answers get lost.
@@ -37,8 +38,10 @@ const wish = {
   name: 'Tipps',
   channels: both,
   topics: { mode: 'list', list: ['Kaffee kochen', 'Früh aufstehen', 'Besser schlafen', 'Wäsche falten'] },
-  look: { templateIds: ['money-habits'], formatIds: [] },
+  // Without photos, its drafts are made in half the time.
+  look: { templateIds: ['stopped-buying'], formatIds: [] },
   images: 'starter',
+  slideCount: 3,
   schedule: { source: 'rhythm', times: [], ...everyDay },
 }
 const otherTopics = {
@@ -66,6 +69,7 @@ export class AutomationWorld {
   private seed: number
   private data = ''
   private door!: Server
+  private road?: RequestListener
   private publisher!: Publisher
   private planning!: Planning
   private readonly automations: string[] = []
@@ -100,6 +104,15 @@ export class AutomationWorld {
   }
   private say(line: string): void {
     this.log.push(`${new Date(this.clock).toISOString().slice(5, 16)} ${line}`)
+  }
+
+  /** All of the service. It makes its drafts with photos and texts, which takes too long for whole days. */
+  private startWhole(): void {
+    const port = () => (this.door.address() as AddressInfo).port
+    const { domains, road } = wholeService({ data: this.data, store: this.store, port })
+    this.road = road
+    this.publisher = domains.publishing.publisher
+    this.planning = domains.planning
   }
 
   private start(): void {
@@ -138,8 +151,10 @@ export class AutomationWorld {
   private async open(): Promise<void> {
     this.data = await mkdtemp(join(tmpdir(), 'radarez-automation-'))
     vi.useFakeTimers({ toFake: ['Date'], now: this.clock })
-    this.start()
+    if (this.isCalm) this.startWhole()
+    else this.start()
     this.door = createServer(async (request, response) => {
+      if (this.road) return this.road(request, response)
       const url = new URL(request.url ?? '', 'http://localhost')
       try {
         if (url.pathname === '/api/publications') {
@@ -166,7 +181,9 @@ export class AutomationWorld {
         if (this.isLossy && this.chance(0.04)) throw new TypeError('fetch failed')
       }
       lose()
-      const answer = await fetch(String(address).replace(/:\d+/, `:${port}`), init)
+      const headers = new Headers(init?.headers)
+      headers.set('Content-Type', 'application/json')
+      const answer = await fetch(String(address).replace(/:\d+/, `:${port}`), { ...init, headers })
       lose()
       return answer
     })
@@ -201,9 +218,10 @@ export class AutomationWorld {
   /** What a person, or the automation for them, has reviewed. */
   private async review(draft: Draft, channels: readonly string[]): Promise<JsonRecord> {
     const slides = drawnContentHash(draft)
-    const first = this.pictures.get(slides) ?? 10 + 2 * this.pictures.size
+    const { length } = draft.slides
+    const first = this.pictures.get(slides) ?? 10 + length * this.pictures.size
     this.pictures.set(slides, first)
-    const images = await Promise.all([aSlidePicture(first), aSlidePicture(first + 1)])
+    const images = await Promise.all(draft.slides.map((_, index) => aSlidePicture(first + index)))
     const accountTargets = Object.fromEntries(
       Object.entries(accounts).filter(([channel]) => channels.includes(channel)),
     )
@@ -268,10 +286,20 @@ export class AutomationWorld {
     await report({ outcome: 'started' })
   }
 
+  /** The service writes them soon after a draft was made. */
+  private async writeTexts(): Promise<void> {
+    for (const { id, trashedAt, publishCopy } of this.store.list<Draft>('draft')) {
+      if (trashedAt || publishCopy) continue
+      await this.ask(`drafts/${id}/publish-copy`, { force: true })
+      await this.ask(`drafts/${id}/publish-copy`, { release: true })
+    }
+  }
+
   /** One look of the automation, in one or two windows. */
   private async look(): Promise<void> {
     this.planning.schedulePass()
     await this.planning.processPass()
+    if (this.road) await this.writeTexts()
     const desktop = { publishPublication: () => {} } as never
     const lookFrom = (runnerId: string) =>
       runAutopilotPass({
@@ -538,22 +566,41 @@ export class AutomationWorld {
     await this.consent()
     this.planning.schedulePass()
     await this.planning.processPass()
+    const postIds = (posts: readonly StoredPublication[]) => posts.map((post) => post.id)
+    const presses: Readonly<Record<string, () => unknown>> = {
+      ...this.acts,
+      nothing() {},
+      delete: () => this.ask(`automations/${id}/delete`, {}),
+      trash: () =>
+        this.ask('drafts/trash', { id: this.someDraft()?.id, trashed: true }).catch((refusal: AppError) => {
+          if (refusal.code !== 'draft-active-publication') throw refusal
+        }),
+      edit: () => {
+        const draft = this.someDraft()!
+        return this.ask('drafts', { ...draft, basedOn: draft.updatedAt, slides: draft.slides.toReversed() })
+      },
+      'trash a post': () => {
+        const ids = postIds(this.store.list<StoredPublication>('publication'))
+        return this.ask('publications/trash', { ids, trashed: true })
+      },
+      'empty the trash': () => {
+        const ids = postIds(this.trashedPosts())
+        return this.ask('publications/purge', { ids, confirm: CONFIRMATIONS.purge })
+      },
+    }
     const press = async () => {
       this.whilePreparing = undefined
       this.oncePrepared = undefined
-      for (const button of buttons.split(', ')) {
-        if (button === 'delete') await this.ask(`automations/${id}/delete`, {})
-        else await this.acts[button]?.()
-      }
+      for (const button of buttons.split(', ')) await presses[button]!()
     }
     if (moment === 'being prepared') this.whilePreparing = press
     if (moment === 'prepared') this.oncePrepared = press
     if (moment !== 'made') await this.look()
     if (moment === 'made' || moment === 'planned') await press()
-    for (let minutes = 0; minutes < 6 * 60; minutes += 10) {
+    for (let halfHours = 0; halfHours < 10; halfHours++) {
       await this.look()
       await this.sendDue()
-      this.pass(10 * minute)
+      this.pass(30 * minute)
     }
     return this.posts.map(({ channel }) => channel)
   }

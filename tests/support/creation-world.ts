@@ -45,7 +45,7 @@ export interface CreationWorld {
 const slideCount = 4
 
 /** A plan as a good model writes it; the scene tells which slide a picture is for. */
-function plan(motif: string): object {
+export function plan(motif: string): object {
   return {
     visualDirection: { palette: 'warm', light: 'soft', composition: 'calm' },
     slides: Array.from({ length: slideCount }, (_, index) => ({

@@ -12,7 +12,13 @@ import { sendRequest } from '../../src/clients/publication-recovery.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import type { DesktopClaim } from '../../src/models/publishing/desktop-run.ts'
 import type { ListedPublication } from '../../src/models/publishing/listed-publication.ts'
-import { FAKE_KEY, type FakeProviders, type ProviderRequest, startFakeProviders } from './fake-providers.ts'
+import {
+  type Behaviour,
+  FAKE_KEY,
+  type FakeProviders,
+  type ProviderRequest,
+  startFakeProviders,
+} from './fake-providers.ts'
 import { openStreams } from './live-streams.ts'
 import { makePost } from './make-post.ts'
 import { installNodeCanvas } from './node-canvas.ts'
@@ -32,7 +38,7 @@ export interface EditorWorld {
   /** How many requests found no service. */
   unheard(): number
   /** Another window, or a phone. */
-  elsewhere(path: string, body?: object): Promise<Draft>
+  elsewhere<Answer = Draft>(path: string, body?: object): Promise<Answer>
   status(): AutosaveStatus
   /** From now on, saves are answered once the returned function is called; or the AI answers, or nothing gets through. */
   holds(what: 'saves' | 'AI' | 'everything'): () => void
@@ -45,6 +51,7 @@ export interface EditorWorld {
 
 export interface EditorHouse {
   open(titles: readonly string[]): Promise<EditorWorld>
+  elsewhere: EditorWorld['elsewhere']
   end(): Promise<void>
 }
 
@@ -67,7 +74,12 @@ function pretendPage(): EventTarget[] {
   vi.stubGlobal('sessionStorage', storage())
   vi.stubGlobal('window', Object.assign(new EventTarget(), { matchMedia: () => ({ matches: false }) }))
   const createElement = () => new Canvas(1, 1)
-  vi.stubGlobal('document', Object.assign(new EventTarget(), { hidden: false, createElement }))
+  const querySelectorAll = () => []
+  vi.stubGlobal(
+    'document',
+    Object.assign(new EventTarget(), { hidden: false, createElement, querySelectorAll }),
+  )
+  vi.stubGlobal('HTMLElement', class {})
   vi.stubGlobal('history', { state: null, pushState() {}, replaceState() {} })
   return openStreams()
 }
@@ -89,7 +101,10 @@ function answerTo({ body }: ProviderRequest): { task?: Task; answer: object } {
   return { task: 'rewrite', answer: { slides: ['New 1', 'New 2'].map((title) => ({ title, body: '' })) } }
 }
 
-export async function startEditorHouse(): Promise<EditorHouse> {
+export async function startEditorHouse(
+  /** What else the AI is asked, and how it takes that. */
+  takes?: (request: ProviderRequest) => object | Behaviour | undefined,
+): Promise<EditorHouse> {
   installNodeCanvas()
   const { fetch } = globalThis
   const streams = pretendPage()
@@ -107,7 +122,9 @@ export async function startEditorHouse(): Promise<EditorHouse> {
   let unheard = 0
   fakes.behave = (request) => {
     if (request.method === 'GET') return 'good'
-    const { task, answer } = answerTo(request)
+    const taken = takes?.(request)
+    if (typeof taken === 'string') return taken
+    const { task, answer } = taken ? { answer: taken } : answerTo(request)
     if (task) paid.push(task)
     // Others may have asked while this one waited: each gets its own answer.
     const until = Promise.resolve(task && held.AI).then(() => {
@@ -146,6 +163,7 @@ export async function startEditorHouse(): Promise<EditorHouse> {
   }
 
   return {
+    elsewhere: read,
     async open(titles) {
       paid = []
       localStorage.clear()

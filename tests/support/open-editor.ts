@@ -10,6 +10,7 @@ import { createOpenDeck, type EditorHost, type OpenDeck } from '../../src/screen
 export interface EditorHands {
   deck: OpenDeck
   editor: EditorContext
+  host: EditorHost
   commands: EditorCommands
   /** As whenever the editor is drawn. */
   draw(): void
@@ -53,5 +54,5 @@ export function openEditor(app: AppController): EditorHands {
     draw()
     commands.undo()
   }
-  return { deck, editor, draw, commands: { ...commands, undo } }
+  return { deck, editor, host, draw, commands: { ...commands, undo } }
 }

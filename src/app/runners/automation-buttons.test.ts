@@ -8,7 +8,8 @@ const rows: { button: string; sends: Record<Exclude<Moment, 'prepared'>, boolean
   { button: 'pause', sends: { made: false, 'being prepared': false, planned: true } },
   { button: 'automatic posting off', sends: { made: false, 'being prepared': false, planned: true } },
   { button: 'delete', sends: { made: false, 'being prepared': false, planned: true } },
-  { button: 'trash', sends: { made: false, 'being prepared': false, planned: false } },
+  // A planned one can't go there before it is taken off the calendar.
+  { button: 'trash', sends: { made: false, 'being prepared': false, planned: true } },
   // Nobody has seen the planned one as it is now.
   { button: 'edit', sends: { made: true, 'being prepared': true, planned: false } },
 ]
@@ -17,7 +18,7 @@ const cases = rows.flatMap(({ button, sends }) =>
 )
 
 const others = [
-  { button: 'lift', moment: 'planned' as const, isSent: false },
+  ...['lift', 'lift, trash'].map((button) => ({ button, moment: 'planned' as const, isSent: false })),
   { button: 'trash a post', moment: 'prepared' as const, isSent: false },
   { button: 'plan what is ready, lift', moment: 'prepared' as const, isSent: false },
   // By its owner, and not once more by itself.

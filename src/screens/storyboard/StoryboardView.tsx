@@ -22,9 +22,8 @@ import { Spinner } from '../../kit/Spinner.tsx'
 import { isUnseen } from '../../kit/second-press.ts'
 import { ThumbnailImage } from '../../kit/ThumbnailImage.tsx'
 import { closeToast, showToast } from '../../kit/toast-stack.ts'
-import { AppError } from '../../models/core/app-error.ts'
 import { clipAtSentence } from '../../models/core/clip-at-sentence.ts'
-import { type JsonRecord, listOf } from '../../models/core/json.ts'
+import { listOf } from '../../models/core/json.ts'
 import { clamp } from '../../models/core/numbers.ts'
 import { textForm } from '../../models/core/text.ts'
 import { IDEA_MIN_LENGTH } from '../../models/creator/create-form.ts'
@@ -42,6 +41,7 @@ import {
   shownVariant,
   showVariant,
 } from '../../models/storyboard/storyboard-cards.ts'
+import { createStoryboardSurface } from './assistant-surface.ts'
 import { BriefEditor } from './BriefEditor.tsx'
 import { briefSentences } from './brief-sentences.ts'
 import { CardPicture } from './CardPicture.tsx'
@@ -305,46 +305,7 @@ function useOpenStoryboard(session: StoryboardSession, kind: StoryboardViewProps
     }
   }, [session, kind])
 
-  useEffect(
-    () =>
-      registerAgentSurface('storyboard', {
-        snapshot() {
-          const { record, brief, cards } = session.getState()
-          return {
-            kind,
-            status: record?.status ?? 'brief',
-            brief,
-            slides: cards.map(({ role, title, body, imageIdea }, index) => ({
-              slide: index + 1,
-              role,
-              title,
-              body,
-              imageIdea,
-            })),
-          }
-        },
-        apply(changes) {
-          const ending = endingOf(session.getState())
-          if (ending) throw new AppError(ending)
-          session.edit((cards) => cards.map((card, index) => withChange(card, index + 1, changes)))
-          return { changed: changes.length }
-        },
-      }),
-    [session, kind],
-  )
-}
-
-function withChange(card: PublicCard, slide: number, changes: JsonRecord[]): PublicCard {
-  const change = changes.find((candidate) => candidate.slide === slide)
-  if (!change) return card
-  const text = (value: unknown, length: number, current: string) =>
-    typeof value === 'string' ? value.slice(0, length) : current
-  return {
-    ...card,
-    title: text(change.title, 150, card.title),
-    body: text(change.body, 600, card.body),
-    imageIdea: text(change.imageIdea, 600, card.imageIdea),
-  }
+  useEffect(() => registerAgentSurface('storyboard', createStoryboardSurface(session, kind)), [session, kind])
 }
 
 const SAVE_STATES: Readonly<Record<StoryboardState['saving'], string>> = {

@@ -7,9 +7,9 @@ test('the assistant hears of every automation, however many long topics they hav
   const list = Array.from({ length: 60 }, (_, index) => `Übung ${index} `.padEnd(160, 'ü'))
   const automations = Array.from({ length: 14 }, (_, index) => ({ id: `a${index}`, topics: { list } }))
   let sent = ''
-  vi.stubGlobal('fetch', async (address: string, { body }: RequestInit = {}) => {
-    if (address.includes('agent/turn')) sent = String(body)
-    return Response.json(address.includes('automations') ? { automations } : {})
+  vi.stubGlobal('fetch', async (address: URL, { body }: RequestInit = {}) => {
+    if (address.pathname.includes('agent/turn')) sent = String(body)
+    return Response.json(address.pathname.includes('automations') ? { automations } : {})
   })
   const text = 'ü'.repeat(3000)
   const chat = Array.from({ length: 16 }, (_, index) => ({ id: `${index}`, role: 'user', text }) as const)

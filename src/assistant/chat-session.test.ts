@@ -42,14 +42,18 @@ const openChat = () => createChatSession({ ask: (...turn) => ask(...turn), runAc
 const asks = ({ role }: ChatMessage) => role === 'consent'
 
 beforeEach(() => {
-  sessionStorage.clear()
+  const kept = new Map<string, string>()
+  vi.stubGlobal('sessionStorage', {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, value: string) => kept.set(key, value),
+  })
   answers = []
   work = undefined
   ask = async () => pausing
 })
 afterEach(() => {
   setActiveWorkspace(null)
-  sessionStorage.clear()
+  vi.unstubAllGlobals()
 })
 
 test.each([

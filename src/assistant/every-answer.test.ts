@@ -1,0 +1,309 @@
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { plan } from '../../tests/support/creation-world.ts'
+import { type EditorHouse, type EditorWorld, startEditorHouse } from '../../tests/support/editor-world.ts'
+import { openEditor } from '../../tests/support/open-editor.ts'
+import { createAssistantTools } from '../app/controller/assistant-tools.ts'
+import { registerAgentSurface } from '../clients/agent-surfaces.ts'
+import { setActiveWorkspace } from '../clients/workspace-scope.ts'
+import type { AssistantActionType } from '../models/assistant/assistant-actions.ts'
+import type { JsonRecord } from '../models/core/json.ts'
+import type { Draft } from '../models/drafts/draft-types.ts'
+import type { AutomationRun } from '../models/planning/automation.ts'
+import type { AutomationsState } from '../models/planning/automation-views.ts'
+import type { PublicStoryboard } from '../models/storyboard/storyboard-cards.ts'
+import type { Workspace } from '../models/workspace/workspaces.ts'
+import { createStoryboardSurface } from '../screens/storyboard/assistant-surface.ts'
+import { createStoryboardSession, type StoryboardSession } from '../screens/storyboard/storyboard-state.ts'
+import { createEditorSurface } from '../screens/studio/assistant-surface.ts'
+import { assistantChat, offerBrands } from './assistant-chat.ts'
+import type { ChatMessage, MessageOf } from './chat-messages.ts'
+import type { ChatSession } from './chat-session.ts'
+
+// Between a question of the assistant and its answer may lie hours, in which everything can change.
+
+let house: EditorHouse
+/** The page, with a slideshow. */
+let world: EditorWorld
+let chat: ChatSession
+/** What the model makes of the next message. */
+let wish: { type: AssistantActionType; args: JsonRecord }
+/** Pictures that an AI was paid for. */
+let paid: number
+let automation: string
+let storyboard: StoryboardSession
+const leave: (() => void)[] = []
+
+beforeAll(async () => {
+  house = await startEditorHouse(({ path, body }) => {
+    if (path.includes('images')) {
+      paid++
+      return 'good'
+    }
+    const { type, args } = wish
+    if (body.text.format.schema.properties.actions) {
+      return { actions: [{ type, label: type, args: JSON.stringify(args) }] }
+    }
+    // Drafts of automations never come: it is enough that they were ordered.
+    return type === 'storyboard.propose' ? plan('object-detail') : 'hang'
+  })
+  await house.elsewhere('workspaces', { id: 'other', name: 'other' })
+  chat = assistantChat()
+  await openWorld()
+})
+afterAll(() => house.end())
+afterEach(() => {
+  chat.clear()
+  for (const end of leave.splice(0)) end()
+  setActiveWorkspace(null)
+})
+
+async function openWorld(): Promise<void> {
+  world = await house.open(['Eins', 'Zwei', 'Drei'])
+}
+async function openSlides({ id }: Pick<Draft, 'id'>): Promise<void> {
+  const { app } = world
+  if (app.get().draft.draftId !== id) await app.commands.openDraftById(id)
+  const { host, deck } = openEditor(app)
+  leave.push(
+    registerAgentSurface(
+      'editor',
+      createEditorSurface(host, deck, () => false),
+    ),
+  )
+}
+
+const until = (isTrue: () => unknown) => vi.waitUntil(isTrue, { interval: 5, timeout: 15_000 })
+const question = () =>
+  chat
+    .getState()
+    .messages.find(
+      (message: ChatMessage): message is MessageOf<'consent'> =>
+        message.role === 'consent' && message.answer === null,
+    )
+const answer = (isYes: boolean) => chat.answer(question()!, isYes)
+
+/** What questions are about: how it is at first, what another window does to it, and how the service has it. */
+interface Subject {
+  open(): Promise<unknown>
+  change(): Promise<unknown>
+  remove?(): Promise<unknown>
+  stored(): Promise<string[]>
+}
+
+async function changeBrand(name: string): Promise<void> {
+  const changes = { id: 'main', brand: name }
+  offerBrands(await house.elsewhere<{ workspaces: Workspace[] }>('workspaces', changes))
+  await world.app.commands.refresh()
+}
+const brand: Subject = {
+  open: () => changeBrand('Lima'),
+  change: () => changeBrand('Luma'),
+  async stored() {
+    const { workspaces } = await house.elsewhere<{ workspaces: Workspace[] }>('workspaces')
+    return workspaces.map(({ id, brand }) => `${id}: ${brand}`)
+  },
+}
+
+const listAutomations = async () => (await house.elsewhere<AutomationsState>('automations')).automations
+/** The service makes others by itself. */
+const isAsked = ({ trigger }: AutomationRun) => trigger === 'manual'
+const soups = {
+  ...{ name: 'Tipps', images: 'ai', channels: ['tiktok'], delivery: 'autopilot', autopilotConsent: true },
+  topics: { mode: 'list', list: ['Suppen'], theme: 'Suppen' },
+  schedule: {
+    ...{ source: 'own', times: ['09:00'], timezone: 'UTC' },
+    // Days away, so that nothing is made for it by itself.
+    weekdays: [(new Date().getUTCDay() + 3) % 7],
+  },
+}
+const automations: Subject = {
+  async open() {
+    for (const { id } of await listAutomations()) await house.elsewhere(`automations/${id}/delete`, {})
+    const paused = wish.type !== 'automation.pause'
+    automation = (await house.elsewhere('automations', { ...soups, paused })).id
+    if (wish.args.id) wish.args = { ...wish.args, id: automation }
+  },
+  change() {
+    const stews = { channels: ['tiktok', 'instagram'], topics: { ...soups.topics, theme: 'Eintopf' } }
+    return house.elsewhere(`automations/${automation}/update`, { ...soups, ...stews })
+  },
+  remove: () => house.elsewhere(`automations/${automation}/delete`, {}),
+  stored: async () =>
+    (await listAutomations()).map(({ topics, status, delivery, runs }) =>
+      [topics.theme, status, delivery, ...runs.filter(isAsked).map(() => 'a draft')].join(', '),
+    ),
+}
+
+const titles = (slides: Draft['slides']) => slides.map(({ title }) => title).join(', ')
+async function changeSlides(change: (slides: Draft['slides']) => Draft['slides']): Promise<void> {
+  const { app, id } = world
+  const draft = await house.elsewhere(`drafts/${id}`)
+  const slides = change(draft.slides)
+  await house.elsewhere('drafts', { ...draft, basedOn: draft.updatedAt, slides })
+  await app.commands.refresh()
+  await until(() => titles(app.get().draft.slides) === titles(slides))
+}
+const editor: Subject = {
+  async open() {
+    await world.close()
+    await openWorld()
+  },
+  change: () => changeSlides((slides) => slides.with(1, { ...slides[1]!, title: 'Zwei von mir' })),
+  remove: () => changeSlides((slides) => slides.toSpliced(1, 1)),
+  async stored() {
+    await world.app.autosaver.flush()
+    const { slides } = await house.elsewhere(`drafts/${world.id}`)
+    const pictures = slides.flatMap(({ image }, index) => (image ? `a picture on ${index + 1}` : []))
+    return [titles(slides), ...pictures, `${paid} paid`]
+  },
+}
+
+const askStoryboard = async (path: string, body?: object) =>
+  (await house.elsewhere<{ storyboard: PublicStoryboard }>(`storyboards${path}`, body)).storyboard
+async function changeStoryboard(action: string, body = {}): Promise<void> {
+  await askStoryboard(`/${storyboard.getState().record?.id}${action}`, body)
+  await storyboard.follow()
+}
+const storyboards: Subject = {
+  async open() {
+    const idea = { topic: 'Ruhige Morgenroutine', slideCount: 4, language: 'de' }
+    const record = await askStoryboard('', { kind: 'create', brief: idea })
+    const onBuild = async () => {}
+    storyboard = createStoryboardSession({
+      kind: 'create',
+      brief: record.brief,
+      record,
+      options: {},
+      onBuild,
+    })
+    leave.push(registerAgentSurface('storyboard', createStoryboardSurface(storyboard, 'create')))
+  },
+  change() {
+    const [first, ...others] = storyboard.getState().cards
+    return changeStoryboard('', { slides: [{ ...first, title: 'Von mir' }, ...others] })
+  },
+  remove: () => changeStoryboard('/discard'),
+  async stored() {
+    const { getState } = storyboard
+    await until(() => getState().saving === 'saved')
+    const { slides, status } = await askStoryboard(`/${getState().record?.id}`)
+    return slides.map(({ title }) => `${title} (${status})`)
+  },
+}
+
+/** What happens while a question waits, and how it ends. The last ones end with a yes. */
+const ways: Record<string, { elsewhere?: 'change' | 'remove'; press?: () => unknown }> = {
+  yes: {},
+  no: { press: () => answer(false) },
+  stop: { press: () => chat.stop() },
+  'another brand': { press: () => setActiveWorkspace({ id: 'other', name: 'other' }) },
+  'another slideshow': { press: () => openSlides(world.other) },
+  'a change elsewhere': { elsewhere: 'change' },
+  'a deletion elsewhere': { elsewhere: 'remove' },
+}
+
+interface Row {
+  type: AssistantActionType
+  args: JsonRecord
+  about: Subject
+  /** What the service has anew afterwards, by the ways after which it is done. */
+  gives: Record<string, string>
+}
+
+const id = 'that of the test'
+const rows: Row[] = [
+  {
+    // So it was called when the open slideshow was made.
+    ...{ type: 'brand.update', args: { brand: 'Loma' }, about: brand },
+    gives: { yes: 'main: Loma', 'another slideshow': 'main: Loma', 'a deletion elsewhere': 'main: Loma' },
+  },
+  {
+    ...{ type: 'automation.create', args: { images: 'ai', theme: 'Neu' }, about: automations },
+    gives: {
+      yes: 'Neu, active, approval',
+      'another slideshow': 'Neu, active, approval',
+      'a change elsewhere': 'Neu, active, approval',
+      'a deletion elsewhere': 'Neu, active, approval',
+    },
+  },
+  {
+    ...{ type: 'automation.create', args: { autopilot: true, theme: 'Neu' }, about: automations },
+    gives: {
+      yes: 'Neu, active, autopilot',
+      no: 'Neu, active, approval',
+      'another slideshow': 'Neu, active, autopilot',
+      'a change elsewhere': 'Neu, active, autopilot',
+      'a deletion elsewhere': 'Neu, active, autopilot',
+    },
+  },
+  {
+    ...{ type: 'automation.update', args: { id, theme: 'Neu' }, about: automations },
+    gives: { yes: 'Neu, paused, autopilot', 'another slideshow': 'Neu, paused, autopilot' },
+  },
+  {
+    ...{ type: 'automation.pause', args: { id }, about: automations },
+    gives: {
+      yes: 'Suppen, paused, autopilot',
+      'another slideshow': 'Suppen, paused, autopilot',
+      'a change elsewhere': 'Eintopf, paused, autopilot',
+    },
+  },
+  {
+    ...{ type: 'automation.resume', args: { id }, about: automations },
+    gives: { yes: 'Suppen, active, autopilot', 'another slideshow': 'Suppen, active, autopilot' },
+  },
+  {
+    ...{ type: 'automation.run', args: { id }, about: automations },
+    gives: {
+      yes: 'Suppen, paused, autopilot, a draft',
+      'another slideshow': 'Suppen, paused, autopilot, a draft',
+      'a change elsewhere': 'Eintopf, paused, autopilot, a draft',
+    },
+  },
+  {
+    ...{ type: 'editor.replaceImage', args: { slide: 2, prompt: 'See' }, about: editor },
+    gives: { yes: 'a picture on 2 + 1 paid', 'a change elsewhere': 'a picture on 2 + 1 paid' },
+  },
+  {
+    ...{ type: 'editor.removeSlide', args: { slide: 2 }, about: editor },
+    gives: { yes: 'Eins, Drei' },
+  },
+  {
+    type: 'storyboard.propose',
+    args: { changes: [{ slide: 1, title: 'Neu' }] },
+    about: storyboards,
+    gives: { yes: 'Neu (draft)', 'another slideshow': 'Neu (draft)' },
+  },
+]
+const cases = rows.flatMap(({ gives, ...row }) =>
+  Object.keys(ways).map((way) => ({ ...row, way, news: gives[way] ?? '' })),
+)
+
+test.each(cases)(
+  '$type, which waits for a yes, after $way: $news',
+  async ({ type, args, about, way, news }) => {
+    wish = { type, args }
+    paid = 0
+    await about.open()
+    leave.push(registerAgentSurface('app', createAssistantTools(world.app)))
+    await openSlides(world)
+    let before = await about.stored()
+
+    chat.say('Bitte')
+    await until(question)
+    const { elsewhere, press } = ways[way]!
+    if (elsewhere) {
+      await about[elsewhere]?.()
+      before = await about.stored()
+    }
+    await press?.()
+    if (question()) answer(true)
+    // What has changed since may be asked anew.
+    await until(() => question() || !chat.getState().busy)
+    chat.stop()
+    await until(() => !chat.getState().busy)
+
+    const after = await about.stored()
+    expect(after.filter((line) => !before.includes(line)).join(' + ')).toBe(news)
+  },
+)
