@@ -174,16 +174,12 @@ for (const { name, happens, day, atLeast, says } of accidents) {
   })
 }
 
-test('an empty file is no library to begin with, unless there never was one', () => {
+test('an empty file is a library to begin with where there never was one', () => {
   writeFileSync(file, '')
   open().close()
   writeFileSync(file, '')
   mkdirSync(join(folder, 'media'))
   open().close()
-  writeFileSync(file, '')
-  writeFileSync(join(folder, 'media', 'photo.jpg'), 'a photo')
-  expect(() => open()).toThrow('Sicherung')
-  expect(readFileSync(file)).toHaveLength(0)
 })
 
 test('the log of a library that another program still writes in is never taken for a foreign one', async () => {

@@ -167,10 +167,22 @@ export function openDocumentStore({
         unreadable.add(name)
       }
     } catch (error) {
-      // Another library in its place can't be read with the log of this one.
-      requireWritableLibrary(file)
-      throw error
+      throw unreadableFor(error)
     }
+  }
+
+  function readRow(kind: string, id: string) {
+    try {
+      return selectOne.get(kind, id)
+    } catch (error) {
+      throw unreadableFor(error)
+    }
+  }
+
+  /** Another library in its place can't be read with the log of this one, and SQLite takes that for damage. */
+  function unreadableFor(error: unknown): unknown {
+    requireWritableLibrary(file)
+    return error
   }
 
   /** Read when somebody first wants the kind, and kept up to date from then on. */
@@ -225,11 +237,7 @@ export function openDocumentStore({
     charactersInLog = 0
     try {
       requireWritableLibrary(file)
-      try {
-        takeLogOver(database)
-      } finally {
-        rememberLibrary(file)
-      }
+      takeLogOver(database)
       noteInIndex()
     } catch {
       // The data is committed; the next time takes it along.
@@ -319,7 +327,7 @@ export function openDocumentStore({
   return {
     get<T extends object = JsonRecord>(kind: string, id: string): T | null {
       // A damaged record may name anything.
-      const row = selectOne.get(kind, String(id))
+      const row = readRow(kind, String(id))
       if (!row) return null
       const document = parseDocument(id, row.value)
       // Not null: whoever finds nothing may make it anew, or send a post a second time.

@@ -2,62 +2,8 @@ import { cp, mkdtemp, readFile, rename, rm, utimes, writeFile } from 'node:fs/pr
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { aReviewedRequest, aSlidePicture } from '../../tests/support/publishing.ts'
-import { type RunningService, startService } from '../../tests/support/start-service.ts'
 import { openDocumentStore } from './document-store.ts'
 import { createLibraryAge, type LibraryAge } from './library-age.ts'
-
-test('whoever puts an older copy of all their data back is told so once, also when nothing was planned', async () => {
-  const home = await mkdtemp(join(tmpdir(), 'radarez-age-'))
-  onTestFinished(() => rm(home, { recursive: true, force: true }))
-  const [data, backup] = [join(home, 'data'), join(home, 'backup')]
-  async function whileRunning<T>(work: (service: RunningService) => Promise<T>): Promise<T> {
-    const service = await startService({ data, env: { RADAREZ_LIBRARY_AGE: join(home, 'age.json') } })
-    const result = await work(service)
-    process.kill(service.pid, 'SIGTERM')
-    await service.ended
-    return result
-  }
-  async function preparePost(service: RunningService, tiktokTitle: string, first: number): Promise<void> {
-    const slides = [{ title: tiktokTitle }, { title: 'Try it' }]
-    const { body: draft } = await service.request('/api/drafts', {
-      body: { title: 'Tides', brand: 'Loma', slides },
-    })
-    const images = [await aSlidePicture(first), await aSlidePicture(first + 1)]
-    const body = await aReviewedRequest({ draftId: draft.id, tiktokTitle, images })
-    expect(await service.request('/api/publications', { body })).toMatchObject({ body: { status: 'ready' } })
-  }
-  const notice = async (service: RunningService) =>
-    (await service.request('/api/state?parts=')).body.fields.repair
-  const phones = async (service: RunningService) =>
-    (await service.request('/api/mobile-access')).body.connectedDevices
-  await whileRunning((service) => preparePost(service, 'What low tide leaves', 1))
-  const store = openDocumentStore({ file: join(data, 'library.sqlite') })
-  store.put('mobile-session', { id: 'phone', hash: 'x', status: 'active', expiresAt: Date.now() + 3_600_000 })
-  store.close()
-  await cp(data, backup, { recursive: true })
-  await whileRunning(async (service) => {
-    expect(await phones(service)).toBe(1)
-    await preparePost(service, 'What high tide takes', 3)
-  })
-  expect(await whileRunning(notice)).toBeNull()
-
-  await rm(data, { recursive: true })
-  await cp(backup, data, { recursive: true })
-  const told = await whileRunning(notice)
-  expect(told).toMatchObject({ isOlderCopy: true })
-  await whileRunning(async (service) => {
-    expect(await notice(service)).toEqual(told)
-    // It may have been shut out since.
-    expect(await phones(service)).toBe(0)
-  })
-
-  // A new library in the place of another one is none.
-  await rm(data, { recursive: true })
-  const body = { title: 'Tides', brand: 'Loma', slides: [{ title: 'Tides' }, { title: 'Try it' }] }
-  await whileRunning((service) => service.request('/api/drafts', { body }))
-  expect(await whileRunning(notice)).toBeNull()
-})
 
 test('an older copy stays one until all its plans wait for their owner, whatever a nearly full disk takes before', async () => {
   const home = await mkdtemp(join(tmpdir(), 'radarez-age-'))

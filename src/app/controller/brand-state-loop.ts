@@ -1,6 +1,6 @@
 import { changesConnected, subscribeChanges } from '../../clients/live-events.ts'
-import { terminal } from '../../clients/local-jobs.ts'
 import { UNREACHABLE } from '../../models/core/unreachable.ts'
+import { isOpenCreation } from '../../models/creation/creation-job.ts'
 import type { AppController } from './app-types.ts'
 
 const REREAD_MS = 15_000
@@ -89,6 +89,5 @@ export function followBrandState(app: AppController): () => void {
 }
 
 export function creationRuns(app: AppController): boolean {
-  const { job } = app.creationJob.getState()
-  return job !== null && !terminal(job.status)
+  return isOpenCreation(app.creationJob.getState().job)
 }
