@@ -20,10 +20,13 @@ class DamagedLibrary extends Error {}
 export function openDatabase(file: string, log: (line: string) => void): DatabaseSync {
   // A repair that was cut off had come this far.
   if (!existsSync(file) && existsSync(salvagedFile(file))) renameSync(salvagedFile(file), file)
+  const isGone = !existsSync(file) && hasPictures(file)
   try {
     if (logFits(file) === false) setLogAside(file, log)
     if (wasEmptied(file)) throw new DamagedLibrary('file is empty')
-    return openSound(file)
+    const database = openSound(file)
+    if (isGone) noteBeginning(database, file)
+    return database
   } catch (cause) {
     if (storageProblem(cause)) return openOnFullDisk(file, cause)
     if (!isDamaged(cause)) throw refusal(file, cause)
@@ -33,9 +36,20 @@ export function openDatabase(file: string, log: (line: string) => void): Databas
 
 /** To SQLite, an empty file is a new library, whose log it removes. A first start may have left one, but no media. */
 function wasEmptied(file: string): boolean {
-  if (sizeOf(file) !== 0) return false
+  return sizeOf(file) === 0 && (Boolean(sizeOf(`${file}-wal`)) || hasPictures(file))
+}
+
+function hasPictures(file: string): boolean {
   const media = join(dirname(file), 'media')
-  return Boolean(sizeOf(`${file}-wal`)) || (existsSync(media) && readdirSync(media).length > 0)
+  return existsSync(media) && readdirSync(media).length > 0
+}
+
+/** Whoever finds nothing of their work learns where its library belongs. */
+function noteBeginning(database: DatabaseSync, file: string): void {
+  const note = { id: new Date().toISOString(), begunAt: file }
+  database
+    .prepare("INSERT INTO docs (kind, id, value) VALUES ('library-repair', ?, ?)")
+    .run(note.id, JSON.stringify(note))
 }
 
 const sizeOf = (file: string) => statSync(file, { throwIfNoEntry: false })?.size

@@ -227,6 +227,7 @@ function lastRepair(store: CoreStore): JsonRecord | null {
   const [last, before] = happened.toSorted((a, b) => (String(a.id) < String(b.id) ? 1 : -1))
   if (!last) return null
   if (last.kept) return { id: last.id, damage: damageOf(last) }
+  if (last.begunAt) return { id: last.id, begunAt: last.begunAt }
   // The damage may have taken what tells the newest state of the library from a copy.
   const isOfDamage = Date.parse(String(last.id)) - Date.parse(String(before?.id)) < SAME_START_MS
   return {

@@ -28,7 +28,7 @@ export function isSnapshot(state: BrandState | null): boolean {
 
 export type LostThing = 'drafts' | 'publications' | 'pictures' | 'settings' | 'automations' | 'other'
 
-/** A damage, a library that may be a copy, or both at once. */
+/** A damage, a library that may be a copy, or both at once; or a new one where only the pictures were left. */
 export interface LibraryRepair {
   id: string
   damage?: {
@@ -39,6 +39,8 @@ export interface LibraryRepair {
   }
   /** Its plans wait for their owner. */
   isOlderCopy?: true
+  /** The file of the new one, in whose place a backup belongs. */
+  begunAt?: string
 }
 
 /** Missing until a page asks for them with `useBrandPart`; from then on they stay up to date. */

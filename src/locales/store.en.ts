@@ -8,6 +8,8 @@ export default {
   'sie ist beschädigt': 'it is damaged',
   'Deine Bibliothek war beschädigt und wurde gerettet.': 'Your library was damaged and has been rescued.',
   '{count} Slideshows waren nicht mehr lesbar, alle anderen sind da.': 'Slideshows that could no longer be read: {count}. All others are here.',
+  'Deine Bibliothek war nicht an ihrem Platz.': "Your library wasn't in its place.",
+  'Radarez hat eine leere begonnen. Hast du eine Sicherung, beende Radarez und lege sie an diese Stelle: {file}': 'Radarez began an empty one. If you have a backup, quit Radarez and put it here: {file}',
   'Alle Slideshows sind da.': 'All slideshows are here.',
   'Es fehlen: {things}.': 'Missing: {things}.',
   'Sonstiges': 'Other',

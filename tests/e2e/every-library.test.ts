@@ -522,6 +522,24 @@ describe('a library', () => {
     expect(records(data)).toEqual(expect.arrayContaining(before))
   })
 
+  test('that is gone while its pictures are left is begun anew, and its owner told where it belongs', async () => {
+    const data = await aFolder()
+    const library = join(data, 'library.sqlite')
+    const photo = join(data, 'media', 'photo.jpg')
+    inside(data, (store) => store.put('draft', { id: 'tides', title: 'Tides' }))
+    await mkdir(join(data, 'media'))
+    await writeFile(photo, 'a photo')
+    await rename(library, `${library}.backup`)
+
+    const service = await startService({ data })
+    onTestFinished(service.kill)
+    expect(await notice(service)).toContain(`If you have a backup, quit Radarez and put it here: ${library}<`)
+    await end(service)
+
+    await rename(`${library}.backup`, library)
+    expect([titles(data), await readFile(photo, 'utf8')]).toEqual([['Tides'], 'a photo'])
+  })
+
   test.runIf(canMount)('on a full disk still shows, and says why nothing more is saved', async () => {
     const data = await aFolder()
     execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=3m', 'tmpfs', data])

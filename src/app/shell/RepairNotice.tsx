@@ -15,12 +15,12 @@ const LOST_BESIDE_SLIDESHOWS: readonly [LostThing, string][] = [
   ['other', 'Sonstiges'],
 ]
 
-/** Tells once what became of a library that was damaged, or may be a copy. */
+/** Tells once what became of a library that was damaged, is gone, or may be a copy. */
 export default function RepairNotice({ repair }: { repair: LibraryRepair }) {
   const { t } = useLocale()
   const [seen, setSeen] = useState(() => readSeen())
   if (seen === repair.id) return null
-  const { damage, isOlderCopy } = repair
+  const { damage, isOlderCopy, begunAt } = repair
   const close = () => {
     setSeen(repair.id)
     try {
@@ -34,9 +34,11 @@ export default function RepairNotice({ repair }: { repair: LibraryRepair }) {
       tone="warning"
       className="app-error"
       title={t(
-        damage
-          ? 'Deine Bibliothek war beschädigt und wurde gerettet.'
-          : 'Vielleicht ist das nicht der neueste Stand deiner Bibliothek.',
+        begunAt
+          ? 'Deine Bibliothek war nicht an ihrem Platz.'
+          : damage
+            ? 'Deine Bibliothek war beschädigt und wurde gerettet.'
+            : 'Vielleicht ist das nicht der neueste Stand deiner Bibliothek.',
       )}
       action={<IconButton icon={X} label={t('Hinweis schließen')} onClick={close} />}
     >
@@ -45,6 +47,11 @@ export default function RepairNotice({ repair }: { repair: LibraryRepair }) {
           'Geplantes und Automationen warten im Plan auf dich. Prüfe zuerst, was schon rausgegangen ist, und ob Radarez noch auf einem anderen Computer postet.',
         )}{' '}
       {damage && <Losses {...damage} />}
+      {begunAt &&
+        t(
+          'Radarez hat eine leere begonnen. Hast du eine Sicherung, beende Radarez und lege sie an diese Stelle: {file}',
+          { file: begunAt },
+        )}
     </ErrorBanner>
   )
 }
