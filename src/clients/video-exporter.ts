@@ -135,7 +135,11 @@ export type FinishedExport = ExportResult & { id: string }
 export async function runExport(run: ExportRun): Promise<FinishedExport> {
   const { onProgress, isCancelled = () => false } = run
   const { id } = await uploadExportFrames(run)
-  await startExport(id)
+  const clearAway = () => cancelExport(id).catch(() => {})
+  await startExport(id).catch(async (refusal) => {
+    await clearAway()
+    throw refusal
+  })
   const ended = await endOfWork({
     read: () => exportStatus(id),
     take({ status, result, progress }) {
@@ -150,7 +154,7 @@ export async function runExport(run: ExportRun): Promise<FinishedExport> {
     throw isGone(cause) ? new AppError(INTERRUPTED, { cause }) : cause
   })
   if (!ended) {
-    await cancelExport(id).catch(() => {})
+    await clearAway()
     throw cancelled()
   }
   if (!ended.result) throw new AppError(ended.error || 'Export fehlgeschlagen.')

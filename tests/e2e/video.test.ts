@@ -26,6 +26,8 @@ const slides: JsonRecord[] = ['#8a2f2f', '#2f6f8a', '#3d7a4a', '#7a5a2f'].map((b
   body: 'Ein Glas Wasser, bevor der Tag anfängt.',
   design: { background, ink: '#ffffff', layout: 'centered' },
 }))
+/** Where their number doesn't matter: each slide is drawn several times over. */
+const two = slides.slice(0, 2)
 
 const studioOf = (page: Page) => page.getByRole('region', { name: 'Video-Studio' })
 
@@ -87,7 +89,10 @@ function distance(a: Buffer, b: Buffer): number {
 }
 
 test('a slideshow becomes a video, edited by mouse and keyboard, and its file shows what the preview showed', async () => {
-  await service.request('/api/drafts', { body: { title: 'Ruhiger Morgen', brand: 'Mein Laden', slides } })
+  const short = slides.slice(0, 3).map((slide) => ({ ...slide, body: 'Ein Glas Wasser.' }))
+  await service.request('/api/drafts', {
+    body: { title: 'Ruhiger Morgen', brand: 'Mein Laden', slides: short },
+  })
   const { page, complaints } = await openPage(service.url, { locale: 'de', width: 900, height: 600 })
   const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
   const clips = page.getByRole('list', { name: 'Slides' }).getByRole('listitem')
@@ -135,10 +140,10 @@ test('a slideshow becomes a video, edited by mouse and keyboard, and its file sh
   })
   await clips.nth(1).click({ position: { x: 40, y: 10 } })
   await page.keyboard.press('Control+b')
-  await expect.poll(() => clips.count()).toBe(5)
+  await expect.poll(() => clips.count()).toBe(4)
   await clips.nth(2).click({ position: { x: 12, y: 10 } })
   await page.keyboard.press('Delete')
-  await expect.poll(() => clips.count()).toBe(4)
+  await expect.poll(() => clips.count()).toBe(3)
 
   await page.getByRole('tab', { name: 'Musik' }).click()
   const tracks = page.getByRole('region', { name: 'Musik' }).getByRole('listitem')
@@ -225,7 +230,9 @@ test('a slideshow opened from the video studio of another one stays as it was, w
 })
 
 test('a caption that is still being typed is kept by "Back" and by a reload', async () => {
-  const { body: draft } = await service.request('/api/drafts', { body: { title: 'Mittagspause', slides } })
+  const { body: draft } = await service.request('/api/drafts', {
+    body: { title: 'Mittagspause', slides: two },
+  })
   const { page } = await openPage(`${service.url}/#library`, { locale: 'de' })
   const planned = {
     id: 'planned',
@@ -285,7 +292,7 @@ test('a caption that is still being typed is kept by "Back" and by a reload', as
 })
 
 test('two windows show one film, and neither takes back the music of the other', async () => {
-  const { body: draft } = await service.request('/api/drafts', { body: { title: 'Nachmittag', slides } })
+  const { body: draft } = await service.request('/api/drafts', { body: { title: 'Nachmittag', slides: two } })
   const profile = await newProfile()
   const openFilm = async () => {
     const { page } = await openPage(`${service.url}/#library`, { locale: 'de', profile })
@@ -363,7 +370,7 @@ test('no video is exported without a sticker whose file is gone', async () => {
   const place = { x: 0.1, y: 0.7, width: 0.2, height: 0.1, rotation: 0, opacity: 1, visible: true }
   const body = {
     title: 'Mit Logo',
-    slides: slides.with(1, { ...slides[1]!, layers: [{ ...logo, ...place }] }),
+    slides: two.with(1, { ...two[1]!, layers: [{ ...logo, ...place }] }),
   }
   expect((await service.request('/api/drafts', { body })).status).toBeLessThan(300)
   const { page } = await openPage(`${service.url}/#library`, { locale: 'de' })

@@ -66,6 +66,17 @@ const states: State[] = [
   { state: 'refused without ffmpeg', exports: ['lacks its program'], offers: [START] },
   { state: 'refused by a full disk', exports: ['fills the disk'], offers: [START] },
   {
+    state: 'refused as long as it had a recording that is lost',
+    async meanwhile(studio) {
+      await studio.show({ project: { ...film, audio: { ...film.audio, voiceOver: LOST } } })
+      await press(START)
+      await reads('Voice-over nicht gefunden.')
+      await expect.poll(hasLeftNothing).toBe(true)
+      await studio.show({})
+    },
+    offers: [START],
+  },
+  {
     state: 'cut off by a killed service',
     exports: ['runs'],
     meanwhile: () => commands.filmService('kill'),
@@ -117,13 +128,13 @@ const film = aVideo(
     { durationMs: 500, transition: 'cut' },
     { durationMs: 500, slideIndex: 0 },
   ],
-  {
-    export: { preset: 'instagram', fps: 30, srt: false },
-  },
+  { export: { preset: 'instagram', fps: 30, srt: false } },
 )
+const LOST = { fileId: crypto.randomUUID(), name: 'Stimme.wav', durationMs: 900, offsetMs: 0, media: null }
 
 /** Where the service tells of the export that was rendered last. */
 let lastExport = ''
+const hasLeftNothing = async () => (await fetch(lastExport)).status === 404
 
 /** The service keeps a film for some hours. */
 function clearAway(): Promise<Response> {
@@ -202,7 +213,7 @@ function offered(): string[] {
 const comesOf: Record<string, () => unknown> = {
   [START]: () => offered()[0] === SAVE,
   [AGAIN]: () => offered()[0] === SAVE,
-  [STOP]: async () => (await fetch(lastExport)).status === 404,
+  [STOP]: hasLeftNothing,
   [SAVE]: async () => (await fetch(saved[0]!)).headers.get('Content-Type') === 'video/mp4',
 }
 
