@@ -91,7 +91,7 @@ interface Subject {
 }
 
 async function changeBrand(name: string): Promise<void> {
-  const changes = { id: 'main', brand: name }
+  const changes = { id: wish.args.workspaceId ?? 'main', brand: name }
   offerBrands(await house.elsewhere<{ workspaces: Workspace[] }>('workspaces', changes))
   await world.app.commands.refresh()
 }
@@ -216,6 +216,10 @@ const rows: Row[] = [
     // So it was called when the open slideshow was made.
     ...{ type: 'brand.update', args: { brand: 'Loma' }, about: brand },
     gives: { yes: 'main: Loma', 'another slideshow': 'main: Loma', 'a deletion elsewhere': 'main: Loma' },
+  },
+  {
+    ...{ type: 'brand.update', args: { workspaceId: 'other', brand: 'Loma' }, about: brand },
+    gives: { yes: 'other: Loma', 'another slideshow': 'other: Loma', 'a deletion elsewhere': 'other: Loma' },
   },
   {
     ...{ type: 'automation.create', args: { images: 'ai', theme: 'Neu' }, about: automations },
