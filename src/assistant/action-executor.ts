@@ -887,9 +887,11 @@ async function proposeStoryboard({ args, ui }: Run): Promise<ActionDone> {
   if (!(await ui.consent({ kind: 'storyboard', why, changes }))) {
     return { text: ui.t('Storyboard bleibt, wie es ist.'), isDeclined: true }
   }
-  const now = recordsOf(agentSurface('storyboard')?.snapshot().slides)
+  // Its person may have left it and be back: only the one on the screen is still saved.
+  const open = agentSurface('storyboard')
+  const now = recordsOf(open?.snapshot().slides)
   const wanted = changes.filter(({ slide, before }) => deepEqual(now[slide - 1], before))
-  if (wanted.length === 0) throw changedMeanwhile()
-  const { changed } = await storyboard.apply(wanted.map(({ before: _before, ...change }) => change))
+  if (!open || wanted.length === 0) throw changedMeanwhile()
+  const { changed } = await open.apply(wanted.map(({ before: _before, ...change }) => change))
   return done(ui.t('{n} Slides im Storyboard geändert', { n: changed ?? wanted.length }))
 }

@@ -87,11 +87,13 @@ interface Subject {
   open(): Promise<unknown>
   change(): Promise<unknown>
   remove?(): Promise<unknown>
+  /** Its person leaves its page, and opens it again. */
+  visitAgain?(): Promise<unknown>
   stored(): Promise<string[]>
 }
 
 async function changeBrand(name: string): Promise<void> {
-  const changes = { id: 'main', brand: name }
+  const changes = { id: wish.args.workspaceId ?? 'main', brand: name }
   offerBrands(await house.elsewhere<{ workspaces: Workspace[] }>('workspaces', changes))
   await world.app.commands.refresh()
 }
@@ -150,6 +152,10 @@ const editor: Subject = {
   },
   change: () => changeSlides((slides) => slides.with(1, { ...slides[1]!, title: 'Zwei von mir' })),
   remove: () => changeSlides((slides) => slides.toSpliced(1, 1)),
+  async visitAgain() {
+    await openSlides(world.other)
+    await openSlides(world)
+  },
   async stored() {
     await world.app.autosaver.flush()
     const { slides } = await house.elsewhere(`drafts/${world.id}`)
@@ -164,19 +170,20 @@ async function changeStoryboard(action: string, body = {}): Promise<void> {
   await askStoryboard(`/${storyboard.getState().record?.id}${action}`, body)
   await storyboard.follow()
 }
+function openStoryboard(record: PublicStoryboard): void {
+  const idea = { kind: 'create', brief: record.brief, record, options: {} } as const
+  storyboard = createStoryboardSession({ ...idea, onBuild: async () => {} })
+  storyboard.enter()
+  leave.push(registerAgentSurface('storyboard', createStoryboardSurface(storyboard, 'create')))
+}
 const storyboards: Subject = {
   async open() {
     const idea = { topic: 'Ruhige Morgenroutine', slideCount: 4, language: 'de' }
-    const record = await askStoryboard('', { kind: 'create', brief: idea })
-    const onBuild = async () => {}
-    storyboard = createStoryboardSession({
-      kind: 'create',
-      brief: record.brief,
-      record,
-      options: {},
-      onBuild,
-    })
-    leave.push(registerAgentSurface('storyboard', createStoryboardSurface(storyboard, 'create')))
+    openStoryboard(await askStoryboard('', { kind: 'create', brief: idea }))
+  },
+  async visitAgain() {
+    storyboard.leave()
+    openStoryboard(storyboard.getState().record!)
   },
   change() {
     const [first, ...others] = storyboard.getState().cards
@@ -192,7 +199,7 @@ const storyboards: Subject = {
 }
 
 /** What happens while a question waits, and how it ends. The last ones end with a yes. */
-const ways: Record<string, { elsewhere?: 'change' | 'remove'; press?: () => unknown }> = {
+const ways: Record<string, { elsewhere?: 'change' | 'remove' | 'visitAgain'; press?: () => unknown }> = {
   yes: {},
   no: { press: () => answer(false) },
   stop: { press: () => chat.stop() },
@@ -200,6 +207,7 @@ const ways: Record<string, { elsewhere?: 'change' | 'remove'; press?: () => unkn
   'another slideshow': { press: () => openSlides(world.other) },
   'a change elsewhere': { elsewhere: 'change' },
   'a deletion elsewhere': { elsewhere: 'remove' },
+  'another visit': { elsewhere: 'visitAgain' },
 }
 
 interface Row {
@@ -216,6 +224,10 @@ const rows: Row[] = [
     // So it was called when the open slideshow was made.
     ...{ type: 'brand.update', args: { brand: 'Loma' }, about: brand },
     gives: { yes: 'main: Loma', 'another slideshow': 'main: Loma', 'a deletion elsewhere': 'main: Loma' },
+  },
+  {
+    ...{ type: 'brand.update', args: { workspaceId: 'other', brand: 'Loma' }, about: brand },
+    gives: { yes: 'other: Loma', 'another slideshow': 'other: Loma', 'a deletion elsewhere': 'other: Loma' },
   },
   {
     ...{ type: 'automation.create', args: { images: 'ai', theme: 'Neu' }, about: automations },
@@ -262,21 +274,27 @@ const rows: Row[] = [
   },
   {
     ...{ type: 'editor.replaceImage', args: { slide: 2, prompt: 'See' }, about: editor },
-    gives: { yes: 'a picture on 2 + 1 paid', 'a change elsewhere': 'a picture on 2 + 1 paid' },
+    gives: {
+      yes: 'a picture on 2 + 1 paid',
+      'a change elsewhere': 'a picture on 2 + 1 paid',
+      'another visit': 'a picture on 2 + 1 paid',
+    },
   },
   {
     ...{ type: 'editor.removeSlide', args: { slide: 2 }, about: editor },
-    gives: { yes: 'Eins, Drei' },
+    gives: { yes: 'Eins, Drei', 'another visit': 'Eins, Drei' },
   },
   {
     type: 'storyboard.propose',
     args: { changes: [{ slide: 1, title: 'Neu' }] },
     about: storyboards,
-    gives: { yes: 'Neu (draft)', 'another slideshow': 'Neu (draft)' },
+    gives: { yes: 'Neu (draft)', 'another slideshow': 'Neu (draft)', 'another visit': 'Neu (draft)' },
   },
 ]
 const cases = rows.flatMap(({ gives, ...row }) =>
-  Object.keys(ways).map((way) => ({ ...row, way, news: gives[way] ?? '' })),
+  Object.keys(ways)
+    .filter((way) => way !== 'another visit' || row.about.visitAgain)
+    .map((way) => ({ ...row, way, news: gives[way] ?? '' })),
 )
 
 test.each(cases)(
