@@ -7,6 +7,7 @@ import { type Locale, translate } from '../../src/locales/translate.ts'
 import { withoutContinuing } from '../../src/models/ai/recovery.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import { type FilePlace, JSON_WITH_FILES } from '../../src/models/core/json-with-files.ts'
 import { writeCompressibleBody } from './http-cache.ts'
 
 const defaultBodyLimit = 18_000_000
@@ -66,26 +67,36 @@ function translated(value: JsonRecord, locale: Locale, isRefusal: boolean): Json
   return copy
 }
 
-/** Reads a JSON request body of at most `limit` bytes. An empty body is an empty object. */
+/** Reads a JSON request body of at most `limit` bytes. An empty body is an empty object; files in it are buffers. */
 export async function body(
   request: IncomingMessage,
   limit = defaultBodyLimit,
   tooLarge?: string,
 ): Promise<JsonRecord> {
-  return parseBody(await readBody(request, limit, tooLarge))
+  const bytes = await readBody(request, limit, tooLarge)
+  if (request.headers['content-type'] !== JSON_WITH_FILES) return parseBody(bytes)
+  const end = bytes.indexOf('\n')
+  const files = bytes.subarray(end + 1)
+  return parseBody(bytes.subarray(0, end), (_name, value) =>
+    isFilePlace(value) ? files.subarray(...value.file) : value,
+  )
 }
 
-export function parseBody(bytes: Buffer): JsonRecord {
+const isFilePlace = (value: unknown): value is FilePlace => isRecord(value) && Array.isArray(value.file)
+
+type Revive = (name: string, value: unknown) => unknown
+
+export function parseBody(bytes: Buffer, revive?: Revive): JsonRecord {
   const text = bytes.toString('utf8')
   if (text === '') return {}
-  const value: unknown = parseJson(text)
+  const value: unknown = parseJson(text, revive)
   if (!isRecord(value)) throw new AppError('Die Anfrage ist kein JSON-Objekt.')
   return value
 }
 
-function parseJson(text: string): unknown {
+function parseJson(text: string, revive?: Revive): unknown {
   try {
-    return JSON.parse(text)
+    return JSON.parse(text, revive)
   } catch (cause) {
     throw new AppError('Die Anfrage ist kein gültiges JSON.', { cause })
   }

@@ -1,5 +1,7 @@
 import { rename, rm } from 'node:fs/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { withFiles } from '../../src/clients/with-files.ts'
+import { listOf } from '../../src/models/core/json.ts'
 import { projectFromSlides } from '../../src/models/video/project-reconcile.ts'
 import type { VideoProject } from '../../src/models/video/video-project.ts'
 import { accounts, aDraft, aReviewedRequest, aSlidePicture } from '../../tests/support/publishing.ts'
@@ -49,6 +51,19 @@ test('a slideshow is prepared, listed without its secrets, planned, and sent fro
   expect((await listed())[0]).not.toHaveProperty('desktopToken')
   expect((await act('trash', { ids: [id], trashed: true })).body.code).toBe('publication-active')
   expect((await act(`${id}/desktop-abandon`, {})).body.status).toBe('blocked')
+})
+
+test('a page sends its pictures as files; one of an earlier version sends the same post as text', async () => {
+  const { id } = (await prepare('sent-as-text')).body
+  const request = await aReviewedRequest({ draftId: 'sent-as-text' })
+  const fileOf = (address: unknown) => new Blob([Buffer.from(String(address).split(',')[1] ?? '', 'base64')])
+  const send = async (images: Blob[]) => {
+    const body = withFiles({ ...request, images })
+    return (await fetch(`${service.url}/api/publications`, { method: 'POST', body })).json()
+  }
+  const [first, second] = listOf(request.images).map(fileOf) as [Blob, Blob]
+  expect(await send([first, second])).toMatchObject({ id })
+  expect(await send([first, new Blob(['no picture'])])).toHaveProperty('error')
 })
 
 test('the list costs nothing while nothing changes', async () => {

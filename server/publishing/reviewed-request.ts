@@ -109,15 +109,20 @@ interface SlideRules {
 const addressStart = 'data:image/png;base64,'
 const longestAddress = addressStart.length + Math.ceil(PUBLICATION_MAX_PNG_BYTES / 3) * 4
 
-function readSlides(addresses: readonly unknown[], rules: SlideRules): ReviewedSlide[] {
-  const slides = addresses.map((address) => {
-    const isPng =
-      typeof address === 'string' &&
-      address.length <= longestAddress &&
-      address.startsWith(addressStart) &&
-      /^[A-Za-z0-9+/]+={0,2}$/.test(address.slice(addressStart.length))
-    if (!isPng) throw new AppError(rules.notPng)
-    const bytes = Buffer.from(address.slice(addressStart.length), 'base64')
+/** Pages of earlier versions send their pictures as data addresses. */
+function readAddress(address: unknown): Buffer | null {
+  const isPng =
+    typeof address === 'string' &&
+    address.length <= longestAddress &&
+    address.startsWith(addressStart) &&
+    /^[A-Za-z0-9+/]+={0,2}$/.test(address.slice(addressStart.length))
+  return isPng ? Buffer.from(address.slice(addressStart.length), 'base64') : null
+}
+
+function readSlides(pictures: readonly unknown[], rules: SlideRules): ReviewedSlide[] {
+  const slides = pictures.map((picture) => {
+    const bytes = Buffer.isBuffer(picture) ? picture : readAddress(picture)
+    if (!bytes) throw new AppError(rules.notPng)
     if (!isSlidePng(bytes, rules.height)) throw new AppError(rules.wrongSize)
     return { bytes, hash: sha256(bytes) }
   })

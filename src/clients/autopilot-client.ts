@@ -10,6 +10,7 @@ import type { AccountsByChannel, ConsentAccounts } from './autopilot-accounts.ts
 import { apiRequest } from './json-request.ts'
 import { invalidatePublicationHistory } from './publication-history-client.ts'
 import { userTimeZone } from './user-time-zone.ts'
+import { withFiles } from './with-files.ts'
 import { lastingFetch } from './workspace-scope.ts'
 import type { YouTubeAccounts } from './youtube-accounts-client.ts'
 
@@ -38,7 +39,7 @@ export interface AutopilotItem {
 
 async function ask<Answer = JsonRecord>(
   path: string,
-  body?: JsonRecord,
+  body?: JsonRecord | Blob,
   workspaceId?: string,
   timeoutMs = TIMEOUT_MS,
 ): Promise<Answer> {
@@ -80,7 +81,7 @@ export const autopilotRunnerApi = {
   },
   async createPublication(workspaceId: string, body: JsonRecord): Promise<ListedPublication> {
     try {
-      return await ask<ListedPublication>('publications', body, workspaceId, PREPARE_TIMEOUT_MS)
+      return await ask<ListedPublication>('publications', withFiles(body), workspaceId, PREPARE_TIMEOUT_MS)
     } finally {
       invalidatePublicationHistory(workspaceId)
     }

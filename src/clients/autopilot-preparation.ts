@@ -79,22 +79,17 @@ export interface AutopilotRenderer {
   draw: typeof drawPublishSlide
   drawInstagram: typeof drawInstagramSlide
   canvas(): HTMLCanvasElement
-  /** The canvas as a PNG data address; `slide` counts from 1. */
-  encode(canvas: HTMLCanvasElement, slide: number): Promise<string>
+  /** The canvas as a PNG; `slide` counts from 1. */
+  encode(canvas: HTMLCanvasElement, slide: number): Promise<Blob>
 }
 
-async function encodePng(canvas: HTMLCanvasElement, slide: number): Promise<string> {
+async function encodePng(canvas: HTMLCanvasElement, slide: number): Promise<Blob> {
   const png = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/png'))
   if (!png) throw new AutopilotPause('render', { detail: `slide ${slide}` })
   if (png.size > PUBLICATION_MAX_PNG_BYTES) {
     throw new AutopilotPause('render', { final: true, detail: `slide ${slide} too large` })
   }
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader()
-    reader.onload = () => resolve(String(reader.result))
-    reader.onerror = () => reject(new AutopilotPause('render', { detail: `slide ${slide}` }))
-    reader.readAsDataURL(png)
-  })
+  return png
 }
 
 export const AUTOPILOT_RENDERER: AutopilotRenderer = {
@@ -125,25 +120,26 @@ async function requireWholePhotos({ slides, image }: ReviewedDraft): Promise<voi
 
 export async function renderAutopilotSlides({ draft, instagram, renderer, isCancelled }: RenderOptions) {
   const { slides, theme, brand, image, language } = draft
-  async function drawAll(draw: AutopilotRenderer['draw']): Promise<string[]> {
-    const images: string[] = []
+  await requireStickers(slides)
+  await requireWholePhotos(draft)
+  // Getting memory for another one takes longer than drawing on it.
+  const canvas = renderer.canvas()
+  async function drawAll(draw: AutopilotRenderer['draw']): Promise<Blob[]> {
+    const images: Blob[] = []
     for (const [index, slide] of slides.entries()) {
       if (isCancelled()) throw new AutopilotPause('cancelled')
-      const canvas = renderer.canvas()
-      try {
-        const picture = slide.image || image || undefined
-        await draw(canvas, slide, index, slides.length, theme, brand, picture, language)
-        images.push(await renderer.encode(canvas, index + 1))
-      } finally {
-        releaseCanvas(canvas)
-      }
+      const picture = slide.image || image || undefined
+      await draw(canvas, slide, index, slides.length, theme, brand, picture, language)
+      images.push(await renderer.encode(canvas, index + 1))
     }
     return images
   }
-  await requireStickers(slides)
-  await requireWholePhotos(draft)
-  const images = await drawAll(renderer.draw)
-  return instagram ? { images, instagramImages: await drawAll(renderer.drawInstagram) } : { images }
+  try {
+    const images = await drawAll(renderer.draw)
+    return instagram ? { images, instagramImages: await drawAll(renderer.drawInstagram) } : { images }
+  } finally {
+    releaseCanvas(canvas)
+  }
 }
 
 export interface AutopilotPreparation {

@@ -69,6 +69,8 @@ export async function jsonRequest<T = JsonRecord>(
 
 function withJsonBody(init: Omit<JsonRequestOptions, 'fetchImpl'>, body: unknown): RequestInit {
   if (body === undefined || body === null) return init
+  // Files come with a type of their own.
+  if (body instanceof Blob) return { ...init, method: 'POST', body }
   return {
     ...init,
     method: 'POST',

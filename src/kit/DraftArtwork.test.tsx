@@ -47,14 +47,18 @@ test('a page that comes back shows its previews at once, also of slideshows that
 
 test('a preview whose photo was out of reach is drawn once the service is back', async () => {
   const streams = openStreams()
-  const decode = vi.spyOn(HTMLImageElement.prototype, 'decode').mockRejectedValue(new Error('out of reach'))
+  const source = vi.spyOn(HTMLImageElement.prototype, 'src', 'set').mockImplementation(function (
+    this: HTMLImageElement,
+  ) {
+    queueMicrotask(() => this.dispatchEvent(new Event('error')))
+  })
   const draft = aDraft('Cold water')
   draft.slides[0]!.image = `data:image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg" width="4" height="5"/>`
   await render(<DraftArtwork draft={draft} maxWidth={100} />)
   await expect.element(page.getByText(/^Vorschau nicht verfügbar/)).toBeVisible()
 
   await vi.waitFor(() => expect(streams).toHaveLength(1))
-  decode.mockRestore()
+  source.mockRestore()
   streams[0]!.dispatchEvent(new MessageEvent('hello', { data: '{}' }))
   await vi.waitFor(() => picture('Slide 1: Cold water'))
   vi.unstubAllGlobals()

@@ -17,10 +17,10 @@ interface Rectangle {
 }
 
 /*
- * Decoded images, by address. Media never change under their address, so nothing goes stale.
+ * Loaded images, by address. Media never change under their address, so nothing goes stale.
  */
 
-const decodes = new Map<string, Promise<HTMLImageElement>>()
+const loads = new Map<string, Promise<HTMLImageElement>>()
 
 /** A line that died in silence never answers, and whoever waits for the picture would wait for ever. */
 const IMAGE_TIMEOUT_MS = 60_000
@@ -29,19 +29,24 @@ const ANSWER_TIMEOUT_MS = 5000
 /** Everything else says nothing of the picture. */
 const GONE = [404, 410]
 
-async function decode(address: string, isSecondTry = false): Promise<HTMLImageElement> {
+async function load(address: string, isSecondTry = false): Promise<HTMLImageElement> {
   const image = new Image()
+  // Not `decode()`: it finds no more faults, and drawing on a canvas decodes the picture once more.
+  const loaded = new Promise<unknown>((resolve, reject) => {
+    image.onload = resolve
+    image.onerror = () => reject(new Error('No picture.'))
+  })
   image.src = address
-  // Decoding fails with an address that holds no picture; with none at all, it would go on waiting.
+  // Loading fails with an address that holds no picture; with none at all, it would go on waiting.
   const timer = setTimeout(() => {
     image.src = 'data:,'
   }, IMAGE_TIMEOUT_MS)
   try {
-    await image.decode()
+    await loaded
   } catch (cause) {
     // Where it is there after all, only the line had broken.
     if (!(await isThere(address)) || isSecondTry) throw cause
-    return decode(address, true)
+    return load(address, true)
   } finally {
     clearTimeout(timer)
   }
@@ -69,22 +74,22 @@ export function pictureError(message: string, cause: unknown): unknown {
   return isLost(cause) ? new AppError(message, { code: 'slide-image', cause }) : cause
 }
 
-/** A fully decoded image, shared by everything the page draws. A failed address is tried again next time. */
+/** A loaded image, shared by everything the page draws. A failed address is tried again next time. */
 export function loadRenderImage(address: string): Promise<HTMLImageElement> {
   const key = String(address)
-  const known = decodes.get(key)
+  const known = loads.get(key)
   if (known) {
-    decodes.delete(key)
-    decodes.set(key, known)
+    loads.delete(key)
+    loads.set(key, known)
     return known
   }
-  const loading = decode(key)
-  decodes.set(key, loading)
+  const loading = load(key)
+  loads.set(key, loading)
   loading.catch(() => {
-    if (decodes.get(key) === loading) decodes.delete(key)
+    if (loads.get(key) === loading) loads.delete(key)
   })
   const capacity = hasCoarsePointer() ? 12 : 24
-  while (decodes.size > capacity) decodes.delete(decodes.keys().next().value!)
+  while (loads.size > capacity) loads.delete(loads.keys().next().value!)
   return loading
 }
 

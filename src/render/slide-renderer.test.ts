@@ -185,7 +185,10 @@ describe('extra layers', () => {
     vi.stubGlobal(
       'Image',
       class {
-        decode = broken
+        onerror = () => {}
+        set src(_address: string) {
+          queueMicrotask(this.onerror)
+        }
       },
     )
     const photo = aSlide({}, { image: '/media/lost.png' })

@@ -2,6 +2,7 @@ import { desktopBridge, type PageBridge } from '../../clients/desktop-bridge.ts'
 import { followWork } from '../../clients/follow-work.ts'
 import { loadPatiently } from '../../clients/load-patiently.ts'
 import { untilAnswered } from '../../clients/until-answered.ts'
+import { withFiles } from '../../clients/with-files.ts'
 import { activeWorkspaceId, requestId } from '../../clients/workspace-scope.ts'
 import { showToast } from '../../kit/toast-stack.ts'
 import { FORWARDED_METHODS, type ForwardedMethod } from '../../models/bridge/forwarded-methods.ts'
@@ -113,7 +114,7 @@ async function callDesktop(
   const ask = () => {
     const body = { ...request, ageMs: Date.now() - Number(askedAt) }
     return isComposite
-      ? mobileRequest<CommandState>('mobile-publications', body, PREPARING_MS, signal)
+      ? mobileRequest<CommandState>('mobile-publications', withFiles(body), PREPARING_MS, signal)
       : mobileRequest<CommandState>('mobile-commands', body)
   }
   const outcomeOf = async (command: CommandState) => {

@@ -19,7 +19,7 @@ async function askPlainly(...request: Parameters<typeof ask>): Promise<Response>
 /** A short question to the service, for whichever brand; a body makes it a POST. */
 export function mobileRequest<Answer = JsonRecord>(
   path: string,
-  body?: JsonRecord,
+  body?: JsonRecord | Blob,
   timeoutMs = 8000,
   signal?: AbortSignal,
 ): Promise<Answer> {

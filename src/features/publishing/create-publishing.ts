@@ -24,6 +24,7 @@ import { startPublication } from '../../clients/start-publication.ts'
 import { type Unsent, whileUnsent } from '../../clients/unsent-posts.ts'
 import { untilAnsweredSoon } from '../../clients/until-answered.ts'
 import { preparePublicationVideo } from '../../clients/video-exporter.ts'
+import { withFiles } from '../../clients/with-files.ts'
 import { requestId, roadToBrand } from '../../clients/workspace-scope.ts'
 import { closeToast, showToast } from '../../kit/toast-stack.ts'
 import { AppError, isRefused } from '../../models/core/app-error.ts'
@@ -168,7 +169,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
 
   async function post(input: JsonRecord): Promise<ListedPublication> {
     try {
-      return await publicationRequest<ListedPublication>('publications', input)
+      return await publicationRequest<ListedPublication>('publications', withFiles(input))
     } catch (cause) {
       // A plain browser has no accounts to choose from, whatever the refusal asks for.
       if (native || !(cause instanceof AppError && cause.status === 400)) throw cause

@@ -28,8 +28,9 @@ function encodeCanvas(canvas: HTMLCanvasElement, type: string, quality?: number)
 
 type DrawSlide = typeof drawPublishSlide
 
-/** Draws one slide as a picture file. Only one large canvas exists at a time. */
+/** Draws one slide as a picture file. */
 async function drawFile(
+  canvas: HTMLCanvasElement,
   draft: Draft,
   index: number,
   draw: DrawSlide,
@@ -38,27 +39,37 @@ async function drawFile(
   const { slides, theme, brand, image, language } = draft
   const slide = slides[index]
   if (!slide) return null
+  await draw(
+    canvas,
+    slide,
+    index,
+    slides.length,
+    theme,
+    brand,
+    slide.image || image || undefined,
+    language ?? undefined,
+  )
+  return encodeCanvas(canvas, type, quality)
+}
+
+/** For all pictures of a post: getting memory for another canvas takes longer than drawing on one. */
+async function onOneCanvas<Result>(draw: (canvas: HTMLCanvasElement) => Promise<Result>): Promise<Result> {
   const canvas = document.createElement('canvas')
   try {
-    await draw(
-      canvas,
-      slide,
-      index,
-      slides.length,
-      theme,
-      brand,
-      slide.image || image || undefined,
-      language ?? undefined,
-    )
-    return await encodeCanvas(canvas, type, quality)
+    return await draw(canvas)
   } finally {
     releaseCanvas(canvas)
   }
 }
 
-async function drawPng(draft: Draft, index: number, draw: DrawSlide): Promise<string> {
+async function drawPng(
+  canvas: HTMLCanvasElement,
+  draft: Draft,
+  index: number,
+  draw: DrawSlide,
+): Promise<Blob> {
   const v0 = index + 1
-  const png = await drawFile(draft, index, draw, { type: 'image/png' })
+  const png = await drawFile(canvas, draft, index, draw, { type: 'image/png' })
   if (!png) throw new AppError(`Slide ${v0} konnte nicht als PNG gerendert werden.`)
   if (png.size > PUBLICATION_MAX_PNG_BYTES) {
     const limit = megabytes(PUBLICATION_MAX_PNG_BYTES, 0)
@@ -66,14 +77,12 @@ async function drawPng(draft: Draft, index: number, draw: DrawSlide): Promise<st
       `Slide ${v0} ist mit ${megabytes(png.size, 1)} MB zu groß. Maximal ${limit} MB pro Slide sind möglich.`,
     )
   }
-  return readAsDataUrl(png).catch((cause: unknown) => {
-    throw new AppError(`Gerenderte Slide ${v0} konnte nicht gelesen werden.`, { cause })
-  })
+  return png
 }
 
 export interface RenderedSlides {
-  images: string[]
-  instagramImages?: string[]
+  images: Blob[]
+  instagramImages?: Blob[]
 }
 
 /** The slides exactly as they will be posted, one after the other. */
@@ -82,29 +91,36 @@ export async function renderPublishSlides(
   { instagram, operation }: { instagram: boolean; operation: Operation },
 ): Promise<RenderedSlides> {
   const count = draft.slides.length
-  const drawAll = async (draw: DrawSlide) => {
-    const images: string[] = []
-    for (let index = 0; index < count; index++) {
-      operation.say('Slide {v0} von {v1} wird vorbereitet …', { v0: index + 1, v1: count })
-      images.push(await operation.step(drawPng(draft, index, draw)))
-    }
-    return images
-  }
   await operation.step(requireStickers(draft.slides))
-  const images = await drawAll(drawPublishSlide)
-  return instagram ? { images, instagramImages: await drawAll(drawInstagramSlide) } : { images }
+  return onOneCanvas(async (canvas) => {
+    const drawAll = async (draw: DrawSlide) => {
+      const images: Blob[] = []
+      for (let index = 0; index < count; index++) {
+        operation.say('Slide {v0} von {v1} wird vorbereitet …', { v0: index + 1, v1: count })
+        images.push(await operation.step(drawPng(canvas, draft, index, draw)))
+      }
+      return images
+    }
+    const images = await drawAll(drawPublishSlide)
+    return instagram ? { images, instagramImages: await drawAll(drawInstagramSlide) } : { images }
+  })
 }
 
 /** For channels that take smaller files. */
 export async function renderChannelImages(draft: Draft): Promise<string[]> {
   await requireStickers(draft.slides)
-  const images: string[] = []
-  for (const index of draft.slides.keys()) {
-    const jpeg = await drawFile(draft, index, drawPublishSlide, { type: 'image/jpeg', quality: 0.92 })
-    if (!jpeg) throw new AppError(`Slide ${index + 1} konnte nicht als PNG gerendert werden.`)
-    images.push(await readAsDataUrl(jpeg))
-  }
-  return images
+  return onOneCanvas(async (canvas) => {
+    const images: string[] = []
+    for (const index of draft.slides.keys()) {
+      const jpeg = await drawFile(canvas, draft, index, drawPublishSlide, {
+        type: 'image/jpeg',
+        quality: 0.92,
+      })
+      if (!jpeg) throw new AppError(`Slide ${index + 1} konnte nicht als PNG gerendert werden.`)
+      images.push(await readAsDataUrl(jpeg))
+    }
+    return images
+  })
 }
 
 export interface PrepareChoice {

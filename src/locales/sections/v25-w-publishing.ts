@@ -66,7 +66,6 @@ export default {
   'Neue Version gestartet. Der gespeicherte Status wird aktualisiert …': 'New version started. Updating saved status…',
   'Der Mac setzt die Veröffentlichung unabhängig von diesem Handy-Fenster fort …': 'Your Mac keeps publishing even if you close this phone window…',
   'Slide {v0} konnte nicht als PNG gerendert werden.': "Couldn't render slide {v0} as a PNG.",
-  'Gerenderte Slide {v0} konnte nicht gelesen werden.': "Couldn't read rendered slide {v0}.",
   '{v0}: Konten, Formate, Musik und Texte werden geprüft …': '{v0}: checking accounts, formats, music, and text…',
   'Slide {v0} von {v1} wird vorbereitet …': 'Preparing slide {v0} of {v1}…',
   '{v0} werden beim Server geprüft …': 'Checking {v0} on the server…',
