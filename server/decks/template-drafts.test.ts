@@ -112,7 +112,8 @@ test('a template brings all of its photos and no others, also once its slideshow
   const { store, from } = setUp([{}, {}])
   const photos = Array.from({ length: 8 }, (_, index) => `/media/old-${index}.jpg`)
   const slides = photos.map((image) => ({ title: 'Alt', body: '', image }))
-  store.put('draft', { id: 'd', workspaceId: 'main', slides })
+  // It began with a built-in template, whose photos its owner has replaced.
+  store.put('draft', { id: 'd', workspaceId: 'main', slides, starterTemplate: { id: 'money-habits' } })
   const { id } = createSlideFormats({ store, now: () => '1' }).fromDraft('main', {
     draftId: 'd',
     name: 'Alt',
