@@ -118,17 +118,17 @@ export function createDeckComposer(options: DeckComposerOptions): ComposeDeck {
     }
   }
 
-  /** Photos of the look itself. Looks that began with a built-in template also have those of its subject. */
+  /** Photos of the look itself. While all of these are built-in ones, those of their subject go with them. */
   async function familyPhotos({ slides, starter, savedPhotos }: ChosenLook): Promise<string[]> {
     // The right to a captured post's pictures was given for one slideshow: another one couldn't be saved with them.
     const photos = new Set([...shownPhotos(slides), ...savedPhotos])
     const own = [...photos].flatMap((photo) => (photo && !isOriginalImage(photo) ? photo : []))
-    // To others, any built-in photo is one that nobody chose.
-    if (own.length > 0 && !starter) return own
     const niche = (starter ?? STARTER_TEMPLATES[0])?.niche
-    const family = STARTER_TEMPLATES.filter((template) => template.niche === niche).slice(0, familySize)
-    const files = [...(starter ? [starter] : []), ...family].flatMap((template) => starterPhotos(template))
-    return [...new Set([...own, ...(await Promise.all([...new Set(files)].map(starterPhoto)))])]
+    const alike = STARTER_TEMPLATES.filter((template) => template.niche === niche).slice(0, familySize)
+    const files = [...(starter ? [starter] : []), ...alike].flatMap((template) => starterPhotos(template))
+    const family = await Promise.all([...new Set(files)].map(starterPhoto))
+    const isChosen = own.some((photo) => !family.includes(photo))
+    return isChosen ? own : [...new Set([...own, ...family])]
   }
 
   return async (request) => {

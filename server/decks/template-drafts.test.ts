@@ -112,7 +112,8 @@ test('a template brings all of its photos and no others, also once its slideshow
   const { store, from } = setUp([{}, {}])
   const photos = Array.from({ length: 8 }, (_, index) => `/media/old-${index}.jpg`)
   const slides = photos.map((image) => ({ title: 'Alt', body: '', image }))
-  store.put('draft', { id: 'd', workspaceId: 'main', slides })
+  // It began with a built-in template, whose photos its owner has replaced.
+  store.put('draft', { id: 'd', workspaceId: 'main', slides, starterTemplate: { id: 'money-habits' } })
   const { id } = createSlideFormats({ store, now: () => '1' }).fromDraft('main', {
     draftId: 'd',
     name: 'Alt',
@@ -146,14 +147,31 @@ test('a template that was saved while its slideshow’s pictures were being made
   expect(draft.slides.map(({ image }) => image)).toEqual(['/media/a.jpg', '', '/media/b.jpg', '/media/c.jpg'])
 })
 
-test('a template keeps the colour theme of its slideshow', async () => {
-  const { store, from } = setUp([{}, {}])
-  const slide = { title: 'Alt', body: 'Text', image: '', design: null }
-  store.put('draft', { id: 'd', workspaceId: 'main', theme: 'blue', image: '', slides: [slide, slide] })
+const themes = [
+  { theme: 'blue', image: '', design: { background: '#365cf5', imagePlacement: 'none' } },
+  { theme: 'photo', image: '/media/a.jpg', design: { bodyColor: '#fffdf5', imagePlacement: 'full' } },
+]
+for (const { theme, image, design } of themes) {
+  test(`a template keeps the colour theme “${theme}” of its slideshow`, async () => {
+    const { store, from } = setUp([{}, {}])
+    const slide = { title: 'Alt', body: 'Text', image, design: null }
+    store.put('draft', { id: 'd', workspaceId: 'main', theme, image: '', slides: [slide, slide] })
+    const { id } = createSlideFormats({ store, now: () => '1' }).fromDraft('main', { draftId: 'd' })
+    const { draft } = await from({ template: { kind: 'format', id }, slideCount: 3, images: 'starter' })
+    expect(draft.slides).toMatchObject(Array(3).fill({ image, design }))
+  })
+}
+
+test('photos of a collection count as used only where slides show them', async () => {
+  const { store, draw, from } = setUp([{}, {}])
+  const slides = (['full', 'none', 'none'] as const).map((imagePlacement) => ({
+    ...{ title: 'Alt', body: 'Text', image: '/media/a.jpg' },
+    design: { imagePlacement },
+  }))
+  store.put('draft', { id: 'd', workspaceId: 'main', slides })
   const { id } = createSlideFormats({ store, now: () => '1' }).fromDraft('main', { draftId: 'd' })
-  const { draft } = await from({ template: { kind: 'format', id }, slideCount: 3, images: 'starter' })
-  const blue = { image: '', design: { background: '#365cf5', titleColor: '#ffffff', imagePlacement: 'none' } }
-  expect(draft.slides).toMatchObject([blue, blue, blue])
+  await from({ template: { kind: 'format', id }, images: 'collection', collectionId: 'ic-kitchens' })
+  expect(draw).toHaveBeenCalledExactlyOnceWith('ic-kitchens', 'main', 1)
 })
 
 test('after the cover, titles that differ take the style of the others', async () => {

@@ -80,7 +80,8 @@ export function createTemplateDrafts(options: TemplateDraftsOptions): DraftFromT
     })
     // Only now: whoever tries again after a failure gets the same ones.
     try {
-      if (usesCollection) collections.draw(String(input.collectionId), workspace.id, slides.length)
+      const shown = slides.filter(({ image }) => image).length
+      if (usesCollection) collections.draw(String(input.collectionId), workspace.id, shown)
     } catch {
       // Deleted while the texts were written, which may be paid for.
     }

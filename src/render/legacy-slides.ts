@@ -5,7 +5,7 @@ import { renderGeometry, SLIDE_HEIGHT, SLIDE_WIDTH } from '../models/slide/rende
 import type { NativeTypography, Slide, SlideDesign, TextRole } from '../models/slide/slide-types.ts'
 import { fittedText, fontDescription, type MeasureContext, wrapLines } from '../models/slide/text-measure.ts'
 import { plainText } from '../models/slide/text-spans.ts'
-import { themeColors } from '../models/slide/theme-design.ts'
+import { PHOTO_INK, themeColors } from '../models/slide/theme-design.ts'
 import { applyTextTransform, type Typography, typography } from '../models/slide/typography.ts'
 import { type SlideCanvasElement, type SlideContext, sizedContext, writeIn } from './canvas.ts'
 import type { DrawOptions } from './designed-slide.ts'
@@ -183,8 +183,6 @@ export function themeTextAt(
 /*
  * On a photo
  */
-
-const PHOTO_INK = '#fffdf5'
 
 const PHOTO_TITLE: TextPlace = {
   anchors: { left: 84, center: 540, right: 984 },

@@ -147,7 +147,7 @@ export function createAutomationGenerator(options: GeneratorOptions) {
     const { cta, slideCount, language, workspaceId } = automation
     const avoided = avoidHooks.slice(-PROMPTED_HOOKS)
     const template = templateOf(automation)
-    let choice: Awaited<ReturnType<typeof choosePhotos>> | undefined
+    let notice: RunNotice | null = null
     const { slides, hook, fields, engine, formatName } = await compose({
       template,
       workspace,
@@ -160,7 +160,7 @@ export function createAutomationGenerator(options: GeneratorOptions) {
         : undefined,
       closing: cta.enabled ? cta.text : undefined,
       async photos(family) {
-        choice = await choosePhotos({
+        const choice = await choosePhotos({
           automation,
           count: slideCount + (cta.enabled ? 1 : 0),
           family,
@@ -168,6 +168,7 @@ export function createAutomationGenerator(options: GeneratorOptions) {
             fallbackPhotos({ source: 'own', workspaceId, language, templateId: null, count: 0 }),
           collection: (id) => collectionOf(id, workspaceId),
         })
+        notice = choice.notice
         return choice.photos
       },
     })
@@ -197,7 +198,8 @@ export function createAutomationGenerator(options: GeneratorOptions) {
       createdAt: at,
       updatedAt: at,
     })
-    return { draftId: id, hook, ...choice }
+    // Slides of text show none.
+    return { draftId: id, hook, photos: slides.flatMap(({ image }) => image || []), notice }
   }
 
   const blocked = (message: string, job?: CreationJob): { error: RunFailure } => ({

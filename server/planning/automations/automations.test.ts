@@ -198,6 +198,21 @@ test('every slot of a day gets one draft, each about something else', async () =
   expect((await ask('GET', '/approvals')).body.approvals).toHaveLength(1)
 })
 
+test('photos take turns on the covers of posts whose other slides are text', async () => {
+  saveAutomation({ slideCount: 3 })
+  const covers: string[] = []
+  compose.mockImplementation(async ({ topic, photos }) => {
+    const [cover] = await photos(async () => ['/media/1.jpg', '/media/2.jpg', '/media/3.jpg'])
+    covers.push(cover)
+    const slides = [slide(topic, cover), slide('Text', ''), slide('Text', '')]
+    return { slides, hook: topic, fields: {}, engine: 'test', formatName: null }
+  })
+  server.schedulePass()
+  await server.processPass()
+  await server.processPass()
+  expect(covers).toEqual(['/media/1.jpg', '/media/2.jpg'])
+})
+
 test('a draft goes where its automation posts, also days later and once that is deleted, until it is planned', async () => {
   saveAutomation({ channels: ['instagram'] })
   server.schedulePass()

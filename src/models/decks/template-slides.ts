@@ -2,13 +2,14 @@ import { clipText } from '../core/clip-text.ts'
 import type { JsonRecord } from '../core/json.ts'
 import { clamp } from '../core/numbers.ts'
 import { oneLine } from '../core/text.ts'
-import { readableInk, relativeLuminance } from '../design-check/contrast.ts'
+import { contrastRatio, LINT_MIN_CONTRAST, readableInk, relativeLuminance } from '../design-check/contrast.ts'
+import { isOutlinedFont } from '../slide/fonts.ts'
 import { inLanguage } from '../slide/hyphenation.ts'
 import { hasWholePhoto, showsPhoto, withPhoto } from '../slide/photo-crop.ts'
 import type { Slide, SlideDesign, TextRole } from '../slide/slide-types.ts'
 import { budgetDeckText, countWords, GENERATED_TEXT_BUDGET } from '../slide/text-budget.ts'
 import { fitDesignToSafeArea, GENERATED_TEXT_AREA } from '../slide/text-placement.ts'
-import { textAlign } from '../slide/text-sizing.ts'
+import { textAlign, textColor } from '../slide/text-sizing.ts'
 import { clipTextSpans } from '../slide/text-spans.ts'
 import { withBalancedLines } from '../starter/balanced-lines.ts'
 import { withBodyUnderTitle } from '../starter/body-under-title.ts'
@@ -77,12 +78,16 @@ function withRoom({ design, image }: LookSlide): LookSlide {
   return { design: roomy, image }
 }
 
-/** New slides also show titles that their template hid, which were given no colours for what they stand on. */
+/** New slides also show titles that their template hid. Plain ones may have no colour for the ground that they stand on. */
 function withTitleInk(slide: LookSlide): LookSlide {
-  if (slide.design?.titleVisible !== false || (slide.design.imagePlacement ?? 'full') === 'full') return slide
-  const { titleTextLook, ...design } = slide.design
-  const titleColor = readableInk(relativeLuminance(design.background))
-  return { ...slide, design: { ...design, titleColor, titleHighlight: 'none' } }
+  const { design } = slide
+  if (design?.titleVisible !== false || (design.imagePlacement ?? 'full') === 'full') return slide
+  const { background, titleFontStyle, titleTextLook = 'tiktok-plain', titleHighlight = 'none' } = design
+  const isPlain = titleTextLook === 'tiktok-plain' && titleHighlight === 'none'
+  const ground = relativeLuminance(background)
+  const contrast = contrastRatio(relativeLuminance(textColor(design, 'title')), ground) ?? 0
+  if (!isPlain || isOutlinedFont(titleFontStyle) || contrast >= LINT_MIN_CONTRAST) return slide
+  return { ...slide, design: { ...design, titleColor: readableInk(ground) } }
 }
 
 /** A template with few words stays one: its examples set the length of the new texts. */

@@ -17,7 +17,16 @@ const DARK: ThemeColors = { bg: '#192922', ink: '#f2f0e9', muted: '#a9b9ae', acc
 export const themeColors = (theme: string): ThemeColors =>
   theme === 'blue' ? BLUE : theme === 'dark' ? DARK : PAPER
 
-const PHOTO_LOOK = { overlay: 'medium', brandPlacement: 'none', titleFontSize: 75 } as const
+/** Of all words on a slide of the photo theme. */
+export const PHOTO_INK = '#fffdf5'
+const PHOTO_LOOK: SlideDesign = {
+  ink: PHOTO_INK,
+  titleColor: PHOTO_INK,
+  bodyColor: PHOTO_INK,
+  overlay: 'medium',
+  brandPlacement: 'none',
+  titleFontSize: 75,
+}
 
 interface ThemedDeck {
   slides: readonly Slide[]
@@ -31,8 +40,9 @@ export function designedSlides({ slides, theme, image: background }: ThemedDeck)
   return slides.map((slide, index) => {
     if (slide.design) return slide
     const image = slide.image || background
+    const { ink, muted } = themeColors(theme)
     // Photos lie under a dark ground, but for those of the light theme.
-    const { bg, ink, muted } = themeColors(image && theme !== 'paper' ? 'dark' : theme)
+    const { bg } = themeColors(image && theme !== 'paper' ? 'dark' : theme)
     const design: SlideDesign = {
       background: bg,
       ink: muted,
