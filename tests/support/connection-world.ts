@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { mkdtemp, rm } from 'node:fs/promises'
+import { mkdtemp, rename, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -10,6 +10,7 @@ import { createAccountController } from '../../desktop/accounts/account-controll
 import { createAccountRegistry } from '../../desktop/accounts/account-registry.ts'
 import type { ProfileViews } from '../../desktop/accounts/account-views.ts'
 import { createYoutubeSignIn } from '../../desktop/bridge/youtube-sign-in.ts'
+import { CUSTOMER_AI_SERVICE } from '../../server/core/secure-credentials.ts'
 import type { AccountPlatform, AccountProfile } from '../../src/models/bridge/account-types.ts'
 import { API_CHANNELS } from '../../src/models/publishing/channel-capabilities.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
@@ -20,14 +21,18 @@ import { FAKE_KEY, startFakeProviders } from './fake-providers.ts'
 import { freePort } from './free-port.ts'
 import { startYoutube } from './platforms/youtube.ts'
 import { aReviewedRequest, aSlidePicture } from './publishing.ts'
-import { startService } from './start-service.ts'
+import { restarted, startService } from './start-service.ts'
 
 // Everything that a person connects: three kinds of AI and the six channels of two brands, with the real service and
 // the platforms behind it. Connections come, end on the platform, where nobody tells us, go and come back.
 
 export const CHANNELS = ['tiktok', 'instagram', 'youtube', ...API_CHANNELS] as const
 export type WorldChannel = (typeof CHANNELS)[number]
-export const KEY_HOSTS = { openai: 'api.openai.com', anthropic: 'api.anthropic.com' } as const
+export const KEY_HOSTS = {
+  openai: 'api.openai.com',
+  anthropic: 'api.anthropic.com',
+  gemini: 'generativelanguage.googleapis.com',
+} as const
 export type KeyProvider = keyof typeof KEY_HOSTS
 
 const isSocial = (channel: WorldChannel): channel is AccountPlatform =>
@@ -48,38 +53,35 @@ export async function openConnectionWorld() {
   platforms.state.readsUntilProcessed = 0
   youtube.treatment.channels = [{ id: 'UCkaffee1234', title: 'Kaffee' }]
   providers.answer = BRAND_IDEAS
-  const refused = new Set<string>()
-  providers.behave = ({ host }) => (refused.has(host) ? { status: 401, code: 'invalid_api_key' } : 'good')
+  /** How providers treat their keys. */
+  const treatments = new Map<string, typeof providers.behave>()
+  providers.behave = (request, index) => treatments.get(request.host)?.(request, index) ?? 'good'
   const nonce = randomUUID().padEnd(43, 'n')
   // A platform's sign-in comes back to a fixed port, which another test may need at the same time.
   const ownPorts: Record<string, number> = { 47321: await freePort(), 47322: await freePort() }
   const hosts = (origin: string, names: readonly string[]) => names.map((name) => [name, origin])
-  const service = await startService({
-    env: {
-      RADAREZ_CODEX_BIN: codex.binary,
-      RADAREZ_AI_STUB: '',
-      RADAREZ_DESKTOP_NONCE: nonce,
-      FAKE_PROVIDERS: youtube.origin,
-      FAKE_HOSTS: JSON.stringify(
-        Object.fromEntries([
-          ...hosts(providers.url, Object.values(KEY_HOSTS)),
-          ...hosts(platforms.origin, [
-            'bsky.social',
-            'api.pinterest.com',
-            'api.linkedin.com',
-            'www.linkedin.com',
-          ]),
+  const env = {
+    RADAREZ_CODEX_BIN: codex.binary,
+    RADAREZ_AI_STUB: '',
+    RADAREZ_DESKTOP_NONCE: nonce,
+    FAKE_PROVIDERS: youtube.origin,
+    FAKE_HOSTS: JSON.stringify(
+      Object.fromEntries([
+        ...hosts(providers.url, [...Object.values(KEY_HOSTS), 'api.elevenlabs.io']),
+        ...hosts(platforms.origin, [
+          'bsky.social',
+          'api.pinterest.com',
+          'api.linkedin.com',
+          'www.linkedin.com',
         ]),
-      ),
-      OWN_PORTS: JSON.stringify(ownPorts),
-      NODE_OPTIONS: [
-        new URL('./reach-youtube.ts', import.meta.url),
-        new URL('./own-ports.ts', import.meta.url),
-      ]
-        .map((file) => `--import=${fileURLToPath(file)}`)
-        .join(' '),
-    },
-  })
+      ]),
+    ),
+    OWN_PORTS: JSON.stringify(ownPorts),
+    NODE_OPTIONS: [new URL('./reach-youtube.ts', import.meta.url), new URL('./own-ports.ts', import.meta.url)]
+      .map((file) => `--import=${fileURLToPath(file)}`)
+      .join(' '),
+  }
+  let service = await startService({ env })
 
   async function ask(path: string, body?: object, workspace = 'main') {
     const reply = await service.request(path, { body, workspace })
@@ -189,8 +191,12 @@ export async function openConnectionWorld() {
     await fetch(`${back}?${answer}`)
   }
 
-  async function signIn(): Promise<void> {
-    await codex.behave({ appServer: [{ answer: BRAND_IDEAS }] })
+  /** The next sign-in will work. */
+  const letSignIn = (plan?: string) =>
+    codex.behave({ login: 'at-once', plan, appServer: [{ answer: BRAND_IDEAS }] })
+
+  async function signIn(plan?: string): Promise<void> {
+    await letSignIn(plan)
     await ask('/api/ai/chatgpt', { action: 'login' })
     // An earlier sign-in, which may be lost already, doesn't count.
     await vi.waitFor(
@@ -266,7 +272,9 @@ export async function openConnectionWorld() {
   const intact = new Map<WorldChannel, Set<string>>()
 
   return {
-    service,
+    get service() {
+      return service
+    },
     ask,
     allow,
     newAppPassword: platforms.newAppPassword,
@@ -285,7 +293,7 @@ export async function openConnectionWorld() {
         for (const provider of Object.keys(KEY_HOSTS)) {
           await ask('/api/ai/credentials', { provider, action: 'remove' })
         }
-        refused.clear()
+        treatments.clear()
         await signIn()
       }
       const connectBrands = async (channel: WorldChannel) => {
@@ -382,24 +390,51 @@ export async function openConnectionWorld() {
 
     ai: {
       signIn,
-      /** The next sign-in will work. */
-      letSignIn: () => codex.behave({ appServer: [{ answer: BRAND_IDEAS }] }),
+      letSignIn,
+      loseProgram: () => rename(codex.binary, `${codex.binary}-gone`),
+      findProgram: () => rename(`${codex.binary}-gone`, codex.binary).catch(() => {}),
       signOut: () => ask('/api/ai/chatgpt', { action: 'logout' }),
       endSignIn: () =>
-        codex.behave({ appServer: [{ error: LOST_SIGN_IN }], exec: [{ error: LOST_SIGN_IN }] }),
+        codex.behave({
+          login: 'at-once',
+          appServer: [{ error: LOST_SIGN_IN }],
+          exec: [{ error: LOST_SIGN_IN }],
+        }),
       async saveKey(provider: KeyProvider): Promise<void> {
-        refused.delete(KEY_HOSTS[provider])
+        treatments.delete(KEY_HOSTS[provider])
         await ask('/api/ai/credentials', { provider, apiKey: FAKE_KEY, validate: true })
       },
-      renewKey: (provider: KeyProvider) => refused.delete(KEY_HOSTS[provider]),
+      renewKey: (provider: KeyProvider) => treatments.delete(KEY_HOSTS[provider]),
       removeKey: (provider: KeyProvider) => ask('/api/ai/credentials', { provider, action: 'remove' }),
-      endKey: (provider: KeyProvider) => void refused.add(KEY_HOSTS[provider]),
+      endKey: (
+        provider: KeyProvider,
+        treat: typeof providers.behave = () => ({ status: 401, code: 'invalid_api_key' }),
+      ) => void treatments.set(KEY_HOSTS[provider], treat),
+      /** How often each was asked for texts or pictures. */
+      async asked(): Promise<Record<string, number>> {
+        const turns = (await codex.calls()).filter(({ kind }) => kind === 'appServer' || kind === 'exec')
+        const calls = Object.entries(KEY_HOSTS).map(([name, own]) => [
+          name,
+          providers.requests.filter(({ method, host }) => method === 'POST' && host === own).length,
+        ])
+        return { chatgpt: turns.length, ...Object.fromEntries(calls) }
+      },
       /** Whether the brand's next AI action comes to an end. */
       async use(workspace: string): Promise<boolean> {
         const body = { brand: 'Brot', benefit: workspace, regenerate: true }
         return (await ask('/api/studio/ideas', body, workspace)).status === 'completed'
       },
     },
+
+    /** The computer is started anew, and its keychain stays locked until somebody opens it. */
+    async restartLocked(): Promise<void> {
+      await writeFile(join(service.data, 'config/locked'), '')
+      service = await restarted(service, env)
+    },
+    unlock: () => rm(join(service.data, 'config/locked')),
+    /** It stays behind where a library is moved to another computer. */
+    loseKey: (provider: KeyProvider) =>
+      rm(join(service.data, `config/keychain/${CUSTOMER_AI_SERVICE}:${provider}`)),
 
     async close(): Promise<void> {
       await service.stop()
