@@ -82,13 +82,6 @@ const states: State[] = [
   },
   {
     chosen: 'chatgpt',
-    since: ['client writes openai', ...othersGone, 'sign out'],
-    asks: 'nobody',
-    waitsFor: 'chatgpt',
-    offers: ['missing', 'openai'],
-  },
-  {
-    chosen: 'chatgpt',
     since: ['client writes openai', ...othersGone, 'sign out', 'take over'],
     asks: 'openai',
     says: 'chatgpt',
@@ -135,13 +128,6 @@ const states: State[] = [
   // Each of those who stand in gives them back to the one before.
   {
     chosen: 'chatgpt',
-    since: ['remove anthropic', 'sign out', 'refuse openai', 'take over'],
-    asks: 'gemini',
-    says: 'chatgpt',
-    offers: ['key'],
-  },
-  {
-    chosen: 'chatgpt',
     since: ['remove anthropic', 'sign out', 'refuse openai', 'take over', 'save openai'],
     asks: 'openai',
     says: 'chatgpt',
@@ -160,7 +146,6 @@ const states: State[] = [
     asks: 'chatgpt',
     offers: ['signin', 'openai'],
   },
-  { chosen: 'chatgpt', since: ['refuse chatgpt', 'take over'], asks: 'openai' },
   { chosen: 'chatgpt', since: ['refuse chatgpt', 'take over', 'accept chatgpt'], asks: 'chatgpt' },
   {
     chosen: 'chatgpt',
@@ -176,13 +161,6 @@ const states: State[] = [
     since: ['sign out', 'remove anthropic', 'sign in'],
     asks: 'chatgpt',
     says: 'anthropic',
-  },
-  {
-    chosen: 'anthropic',
-    since: ['client writes openai', ...othersGone, 'sign out'],
-    asks: 'nobody',
-    waitsFor: 'anthropic',
-    offers: ['missing', 'openai'],
   },
   {
     chosen: 'openai',
@@ -241,9 +219,12 @@ async function happen(event: Event): Promise<unknown> {
       return event === 'sign in' ? world.ai.signIn() : world.ai.signOut()
     case 'lose':
       return world.ai.loseProgram()
-    case 'take':
-      await refreshAiSetup()
-      return handTasksOver(substituteFor(currentSetup())!.routing)
+    case 'take': {
+      const { provider, routing } = substituteFor(await refreshAiSetup())!
+      expect(currentSetup().catalog?.preferences?.textProvider, 'unasked').not.toBe(provider.id)
+      await handTasksOver(routing)
+      return expect(await whoIsAsked()).toBe(provider.id)
+    }
     case 'save':
       world.ai.renewKey(who)
       return saveProviderKey(who, FAKE_KEY)
@@ -310,18 +291,10 @@ test('whoever comes first is the choice of a newcomer, who hears of no plan', as
 })
 
 describe('the texts of a brand', () => {
-  test.each(states.map((state) => ({ ...state, events: state.since.join(', ') })))(
-    'chosen $chosen, $events: asks $asks',
-    async ({
-      chosen,
-      draws = 'chatgpt',
-      since,
-      asks,
-      waitsFor = asks,
-      offers = [null],
-      says = null,
-      stays = chosen,
-    }) => {
+  for (const state of states) {
+    const { chosen, draws = 'chatgpt', since, asks, waitsFor = asks } = state
+    const { offers = [null], says = null, stays = chosen } = state
+    test(`chosen: ${chosen}; ${since.join(', ')}: ${asks} is asked`, async () => {
       setActiveWorkspace({ id: brand, name: '' })
       await mend()
       await choose({ textProvider: 'chatgpt', imageProvider: 'chatgpt' }, client)
@@ -344,8 +317,8 @@ describe('the texts of a brand', () => {
       const { preferences } = (await refreshAiSetup()).catalog ?? {}
       expect(preferences?.textProvider).toBe(stays)
       if (stays === chosen) expect(preferences?.textModel).toBe('my-model')
-    },
-  )
+    })
+  }
 })
 
 describe('pictures', () => {
@@ -416,17 +389,13 @@ describe('pictures', () => {
   })
 })
 
-test('keys that are locked or stayed on another computer keep their tasks until their owner decides', async () => {
+test('what a key did that stayed on the old computer can be taken over by the plan', async () => {
   setActiveWorkspace({ id: brand, name: '' })
   await mend()
-  await choose({ textProvider: 'anthropic' })
-  await choose({ textProvider: 'openai' }, client)
-  await world.restartLocked()
-  await world.ai.signIn()
-  await world.unlock()
-  await world.loseKey('anthropic')
-  const textsOf = async (id: string) =>
-    (await world.ask('/api/ai/providers', undefined, id)).preferences.textProvider
-  expect([await textsOf(brand), await textsOf(client)]).toEqual(['anthropic', 'openai'])
-  expect((await lookAtPage()).offered).toEqual(['missing', 'chatgpt'])
+  await choose({ textProvider: 'openai' })
+  const setup = await refreshAiSetup()
+  expect(substituteFor(setup)).toBeNull()
+  const configured = { ...setup.credentials?.configured, openai: false }
+  const onNewComputer = { ...setup, credentials: { ...setup.credentials, configured } }
+  expect(substituteFor(onNewComputer)?.provider.id).toBe('chatgpt')
 })

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { mkdtemp, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdtemp, rename, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -10,7 +10,6 @@ import { createAccountController } from '../../desktop/accounts/account-controll
 import { createAccountRegistry } from '../../desktop/accounts/account-registry.ts'
 import type { ProfileViews } from '../../desktop/accounts/account-views.ts'
 import { createYoutubeSignIn } from '../../desktop/bridge/youtube-sign-in.ts'
-import { CUSTOMER_AI_SERVICE } from '../../server/core/secure-credentials.ts'
 import type { AccountPlatform, AccountProfile } from '../../src/models/bridge/account-types.ts'
 import { API_CHANNELS } from '../../src/models/publishing/channel-capabilities.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
@@ -21,7 +20,7 @@ import { FAKE_KEY, startFakeProviders } from './fake-providers.ts'
 import { freePort } from './free-port.ts'
 import { startYoutube } from './platforms/youtube.ts'
 import { aReviewedRequest, aSlidePicture } from './publishing.ts'
-import { restarted, startService } from './start-service.ts'
+import { startService } from './start-service.ts'
 
 // Everything that a person connects: three kinds of AI and the six channels of two brands, with the real service and
 // the platforms behind it. Connections come, end on the platform, where nobody tells us, go and come back.
@@ -81,7 +80,7 @@ export async function openConnectionWorld() {
       .map((file) => `--import=${fileURLToPath(file)}`)
       .join(' '),
   }
-  let service = await startService({ env })
+  const service = await startService({ env })
 
   async function ask(path: string, body?: object, workspace = 'main') {
     const reply = await service.request(path, { body, workspace })
@@ -272,9 +271,7 @@ export async function openConnectionWorld() {
   const intact = new Map<WorldChannel, Set<string>>()
 
   return {
-    get service() {
-      return service
-    },
+    service,
     ask,
     allow,
     newAppPassword: platforms.newAppPassword,
@@ -425,16 +422,6 @@ export async function openConnectionWorld() {
         return (await ask('/api/studio/ideas', body, workspace)).status === 'completed'
       },
     },
-
-    /** The computer is started anew, and its keychain stays locked until somebody opens it. */
-    async restartLocked(): Promise<void> {
-      await writeFile(join(service.data, 'config/locked'), '')
-      service = await restarted(service, env)
-    },
-    unlock: () => rm(join(service.data, 'config/locked')),
-    /** It stays behind where a library is moved to another computer. */
-    loseKey: (provider: KeyProvider) =>
-      rm(join(service.data, `config/keychain/${CUSTOMER_AI_SERVICE}:${provider}`)),
 
     async close(): Promise<void> {
       await service.stop()

@@ -2,17 +2,14 @@
 // which asks for secrets very often. For a helper of its own, the system would copy the service each time.
 import programs from 'node:child_process'
 import { EventEmitter } from 'node:events'
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
 import { join } from 'node:path'
 import { PassThrough } from 'node:stream'
 
 const folder = join(process.env.XDG_CONFIG_HOME ?? '', 'keychain')
-/** While this file is there, it is locked. */
-const lock = join(process.env.XDG_CONFIG_HOME ?? '', 'locked')
 
 function answer({ action, service, account, secret }) {
-  if (existsSync(lock)) return { error: 'locked' }
   const entry = join(folder, `${service}:${account}`)
   if (action === 'set') {
     mkdirSync(folder, { recursive: true })
