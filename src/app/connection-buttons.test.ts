@@ -1,7 +1,13 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
-import { type ConnectionWorld, openConnectionWorld } from '../../tests/support/connection-world.ts'
+import {
+  CHANNELS,
+  type ConnectionWorld,
+  openConnectionWorld,
+  type WorldChannel,
+} from '../../tests/support/connection-world.ts'
 import { FAKE_KEY } from '../../tests/support/fake-providers.ts'
 import { currentSetup, refreshAiSetup } from '../clients/ai-setup.ts'
+import { CHANNEL_READINESS, projectChannelReadiness } from '../clients/channel-readiness.ts'
 import { apiRequest } from '../clients/json-request.ts'
 import { setActiveWorkspace } from '../clients/workspace-scope.ts'
 import { type AiObstacle, aiObstacle } from '../features/ai/ai-obstacle.ts'
@@ -399,3 +405,80 @@ test('what a key did that stayed on the old computer can be taken over by the pl
   const onNewComputer = { ...setup, credentials: { ...setup.credentials, configured } }
   expect(substituteFor(onNewComputer)?.provider.id).toBe('chatgpt')
 })
+
+type AccountEvent =
+  /** The page to sign in is opened, and left. */
+  | 'begin'
+  | 'connect'
+  | 'remove'
+  /** On the platform, where nobody tells us. */
+  | 'revoke'
+  | 'another signs in'
+  /** Takes the account that is signed in there now. */
+  | 'adopt'
+  | 'client connects'
+  | 'client removes'
+
+interface AccountState {
+  since: readonly AccountEvent[]
+  /** Only there. */
+  on?: readonly WorldChannel[]
+  /** Posts get through with a connected one alone. "Connect" leads there from each. */
+  says: 'connected' | 'signed out' | 'not connected'
+}
+
+const desktopAccounts = ['tiktok', 'instagram'] as const
+/** Who keeps their sign-ins: the desktop program, the service with Google, and the service with keys. */
+const oneOfEach = ['tiktok', 'youtube', 'bluesky'] as const
+const accountStates: AccountState[] = [
+  { since: [], says: 'not connected' },
+  { since: ['begin'], on: desktopAccounts, says: 'signed out' },
+  { since: ['begin'], on: ['youtube', 'pinterest'], says: 'not connected' },
+  { since: ['connect', 'revoke'], says: 'signed out' },
+  { since: ['connect', 'another signs in'], on: desktopAccounts, says: 'not connected' },
+  { since: ['connect', 'another signs in', 'adopt'], on: desktopAccounts, says: 'connected' },
+  { since: ['connect', 'remove'], on: oneOfEach, says: 'not connected' },
+  // Each brand has its own sign-in, also to the same account.
+  { since: ['client connects'], on: oneOfEach, says: 'not connected' },
+  { since: ['connect', 'client connects', 'client removes'], on: oneOfEach, says: 'connected' },
+]
+
+/** With the account that the brand has chosen, if it has any. */
+async function whatIsSaid(owner: string, channel: WorldChannel): Promise<string> {
+  const { channels } = await world.ask('/api/api-channels', undefined, owner)
+  const { accounts: youtubeAccounts } = await world.ask('/api/youtube-accounts', undefined, owner)
+  const { profiles: socialProfiles } = await world.checks(owner)
+  const chosen = {
+    [channel]:
+      channel === 'youtube'
+        ? youtubeAccounts[0]?.channelId
+        : socialProfiles.find(({ platform }) => platform === channel)?.profileId,
+  }
+  const { states: known } = projectChannelReadiness(chosen, { socialProfiles, youtubeAccounts })
+  const state = channels[channel]?.status ?? known[channel as keyof typeof known]
+  if (state === 'connected' || state === CHANNEL_READINESS.CONNECTED) return 'connected'
+  return state === 'reauth' || state === CHANNEL_READINESS.LOGGED_OUT ? 'signed out' : 'not connected'
+}
+
+for (const { since, on = CHANNELS, says } of accountStates) {
+  test.each(on)(`an account on %s: ${since.join(', ') || 'none'}`, async (channel) => {
+    const newBrand = async () => (await world.ask('/api/workspaces', { name: 'Loom' })).workspace.id
+    const [owner, other] = [await newBrand(), await newBrand()]
+    const events: Record<AccountEvent, () => Promise<unknown>> = {
+      begin: () => world.beginToConnect(owner, channel),
+      connect: () => world.connect(owner, channel),
+      remove: () => world.remove(owner, channel),
+      revoke: () => world.revoke(owner, channel),
+      'another signs in': () => world.signInAs('anna.private', owner, channel as 'tiktok'),
+      adopt: () => world.adopt('anna.private', owner, channel as 'tiktok'),
+      'client connects': () => world.connect(other, channel),
+      'client removes': () => world.remove(other, channel),
+    }
+    for (const event of since) await events[event]()
+    expect(await world.use(owner, channel)).toBe(says === 'connected')
+    expect(await whatIsSaid(owner, channel)).toBe(says)
+    if (says === 'connected') return
+    await world.connect(owner, channel)
+    expect([await world.use(owner, channel), await whatIsSaid(owner, channel)]).toEqual([true, 'connected'])
+  })
+}

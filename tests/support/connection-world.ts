@@ -339,11 +339,33 @@ export async function openConnectionWorld() {
       }, Object.keys(bridge))
     },
 
+    connect,
+    /** Somebody opens the sign-in, and leaves it. */
+    async beginToConnect(workspaceId: string, channel: WorldChannel): Promise<void> {
+      if (isSocial(channel)) {
+        const { id: profileId } = await accounts.addAccountProfile({ platform: channel, workspaceId })
+        await accounts.openAccount({ profileId, workspaceId })
+      } else if (channel === 'youtube') {
+        const { id: flowId } = await youtubeSignIn.start({ workspaceId })
+        await youtubeSignIn.continue('cancel', { workspaceId, flowId })
+      } else if (channel !== 'bluesky') {
+        const app = { channel, clientId: 'app-1234', clientSecret: 'secret-1' }
+        const { id } = await ask('/api/api-channels/connect', app, workspaceId)
+        await ask('/api/api-channels/cancel', { id }, workspaceId)
+      }
+    },
+
     /** On the account's page, somebody signs out and another account in. */
     async signInAs(handle: string, workspaceId: string, channel: AccountPlatform): Promise<void> {
       for (const { id: profileId, partition } of await profilesOf(workspaceId, channel)) {
         sessions.set(partition, handle)
         await accounts.inspectAccount({ profileId, workspaceId })
+      }
+    },
+
+    async adopt(handle: string, workspaceId: string, channel: AccountPlatform): Promise<void> {
+      for (const { id: profileId } of await profilesOf(workspaceId, channel)) {
+        await accounts.adoptAccountProfile({ profileId, handle, workspaceId })
       }
     },
 
@@ -368,13 +390,17 @@ export async function openConnectionWorld() {
       } else await ask('/api/api-channels/disconnect', { channel }, workspaceId)
     },
 
-    /** Whether a post would get through, found out as posting does. */
+    /** What the desktop program last found out about its accounts. */
+    checks: async (workspaceId: string) => accounts.getAccountPreflight({ workspaceId }),
+
+    /** Whether a post would get through, found out as posting does. With a slideshow, the one that doesn't is kept. */
     async use(workspaceId: string, channel: WorldChannel): Promise<boolean> {
       if (isSocial(channel)) {
         const [profile] = await profilesOf(workspaceId, channel)
         if (!profile) return false
         const { status } = await accounts.inspectAccount({ profileId: profile.id, workspaceId })
-        if (status !== 'connected' && !stopped.has(`${workspaceId} ${channel}`)) await stopPost(profile)
+        const isKept = drafts.has(workspaceId) && !stopped.has(`${workspaceId} ${channel}`)
+        if (status !== 'connected' && isKept) await stopPost(profile)
         return status === 'connected'
       }
       if (channel !== 'youtube') return post(workspaceId, channel)
