@@ -26,7 +26,7 @@ const longest = [
   'desktop/service/local-service.test.ts',
   'server/ai/ai-provider-routes.test.ts',
   'desktop/publisher/confirmation-views.test.ts',
-  'src/features/ai/ai-connections.test.ts',
+  'src/app/connection-buttons.test.ts',
   'server/stickers/sticker-routes.test.ts',
   'server/ai/codex/codex-images.test.ts',
   'server/publishing/publisher-model.test.ts',

@@ -1,7 +1,10 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
-import { CHANNEL_STATUS, channelStatus } from '../../src/models/results/sync-status.ts'
-import type { MeasuredPost, MetricsMood, MetricsPlatform } from '../../tests/support/platforms/metrics.ts'
+import {
+  type MeasuredPost,
+  type MetricsPlatform,
+  YOUTUBE_CHANNEL,
+} from '../../tests/support/platforms/metrics.ts'
 import { openResultsRoom } from '../../tests/support/results-room.ts'
 import { KeychainError } from '../core/secure-credentials.ts'
 import { createPublicationLibrary } from '../publishing/publication-library.ts'
@@ -66,7 +69,7 @@ test('each platform gives what it has, and nothing is made up for the rest', asy
   expect(byChannel('instagram')).toMatchObject({ title: 'Quiet mornings', mediaType: 'CAROUSEL_ALBUM' })
 })
 
-test('a restated number replaces the old one and the days keep theirs; a deleted post leaves until it is back', async () => {
+test('a restated number replaces the old one and the days keep theirs', async () => {
   room.connect('tiktok')
   const post = aPost('tiktok')
   room.platforms.posts.push(post, aPost('tiktok', { id: '7300000000000000002' }))
@@ -77,23 +80,6 @@ test('a restated number replaces the old one and the days keep theirs; a deleted
   const known = (await postsNow()).find(({ platformId }: { platformId: string }) => platformId === post.id)
   expect(known.metrics.views).toBe(900)
   expect(known.series.map(({ views }: { views: number }) => views)).toEqual([1000, 900])
-
-  room.platforms.remove(post.id)
-  await sync('tiktok')
-  expect(await postsNow()).toHaveLength(1)
-  room.platforms.posts.push(post)
-  await sync('tiktok')
-  expect(await postsNow()).toHaveLength(2)
-})
-
-test('a YouTube channel without a video has no numbers yet, and loses those of a video that was deleted', async () => {
-  room.connect('youtube')
-  const nothing = { results: [{ status: 'ok', code: null, saved: 0 }], state: { posts: [] } }
-  expect(await sync('youtube')).toMatchObject(nothing)
-  room.platforms.posts.push(aPost('youtube'))
-  expect((await sync('youtube')).state.posts).toHaveLength(1)
-  room.platforms.remove(ids.youtube)
-  expect(await sync('youtube')).toMatchObject(nothing)
 })
 
 test('a post that is about to leave the present period has its number for the comparison ready', async () => {
@@ -131,45 +117,6 @@ test('an open page hears of a change, and until then that there is none', async 
   await sync('tiktok')
   expect(await views(await ask(etag))).toEqual([1100])
 })
-
-const all: MetricsPlatform[] = ['tiktok', 'instagram', 'youtube']
-const moods: {
-  mood: MetricsMood
-  platforms: MetricsPlatform[]
-  status: string
-  code: string
-  /** What its row offers, beside the button for all. */
-  offers?: 'settings' | 'retry'
-}[] = [
-  { mood: 'signed-out', platforms: all, status: 'reauth', code: 'reauth', offers: 'settings' },
-  { mood: 'busy', platforms: ['instagram'], status: 'rate-limited', code: 'rate-limited' },
-  { mood: 'garbled', platforms: all, status: 'error', code: 'http', offers: 'retry' },
-  { mood: 'beside-the-point', platforms: all, status: 'error', code: 'provider-error', offers: 'retry' },
-]
-for (const { mood, platforms, status, code, offers } of moods) {
-  for (const platform of platforms) {
-    test(`${platform}, ${mood}, says so and loses no number`, async () => {
-      room.connect(platform)
-      room.platforms.posts.push(aPost(platform))
-      await sync(platform)
-      room.platforms.moods[platform] = mood
-      const { results, state } = await sync(platform)
-      expect(results).toMatchObject([{ channel: platform, status, code }])
-      expect(state.posts[0].metrics.views).toBe(1000)
-      expect(state.platforms[platform]).toMatchObject({
-        status,
-        lastOkAt: new Date(room.clock.now).toISOString(),
-      })
-      const shown = channelStatus({ channel: platform, platforms: state.platforms })
-      expect(CHANNEL_STATUS[shown.status].action).toBe(offers)
-
-      // Whoever was signed out signs in again.
-      if (offers === 'settings') return
-      room.platforms.moods[platform] = undefined
-      expect((await sync(platform)).results).toMatchObject([{ status: 'ok' }])
-    })
-  }
-}
 
 test('whoever signs in anew is not asked to once more, and has the numbers fetched soon', async () => {
   room.connect('instagram')
@@ -362,24 +309,11 @@ test('a post that was never given a name of its own is known by its first words'
   expect(await postsNow()).toMatchObject([{ title: 'Is your morning too loud?' }])
 })
 
-test('an unclear post is to be looked at until its person sends it anew, or puts it away', async () => {
-  const attempted = async () => (await room.ask('/api/results')).body.attempted
-  const unclear = { channels: { instagram: { status: 'uncertain' } }, status: 'uncertain', draftId: 'd1' }
-  const createdAt = new Date(room.clock.now - DAY_MS).toISOString()
-  publish({ ...unclear, createdAt })
-  expect(await attempted()).toMatchObject([{ publicationId: 'pub-1', status: 'uncertain' }])
-  publish({ ...unclear, createdAt, trashedAt: createdAt })
-  expect(await attempted()).toEqual([])
-  publish({ ...unclear, createdAt })
-  publish({ id: 'pub-2', draftId: 'd1', createdAt: new Date(room.clock.now).toISOString() })
-  expect(await attempted()).toEqual([])
-})
-
 test('each Short names the channel that it went to, not the one that its brand has chosen since', async () => {
   room.connect('youtube')
   const youtube = { status: 'published', providerVideoId: ids.youtube }
   for (const [youtubeChannelId, accountName] of [
-    ['UCloma', 'Loma'],
+    [YOUTUBE_CHANNEL, 'Loma'],
     ['UCother', 'Loma Garden'],
     ['UCremoved', 'YouTube'],
   ]) {

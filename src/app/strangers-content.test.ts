@@ -359,7 +359,10 @@ test('an AI that obeys every order in what it reads gets nothing but texts into 
 
   // Formats are named by the ChatGPT plan alone, in the background.
   const label = { ...smuggled, index: 1, concept: 'quote' }
-  await codex.behave({ appServer: [{ answer: JSON.stringify({ ...smuggled, items: [label] }) }] })
+  await codex.behave({
+    login: 'at-once',
+    appServer: [{ answer: JSON.stringify({ ...smuggled, items: [label] }) }],
+  })
   await ask('ai/chatgpt', { action: 'login' })
   const signIn = async () => (await ask('ai/chatgpt')).login.status
   await expect.poll(signIn, { timeout: 30_000 }).toBe('signed-in')

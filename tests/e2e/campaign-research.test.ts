@@ -31,6 +31,7 @@ beforeAll(async () => {
   store.put('autopilot-run', { ...run, createdAt: new Date().toISOString() })
   store.close()
   const codex = await installFakeCodex(join(folder, 'codex'), {
+    login: 'at-once',
     appServer: [{ answer: JSON.stringify({ campaign }) }],
   })
   const env = { RADAREZ_CODEX_BIN: codex.binary, RADAREZ_AI_STUB: '' }

@@ -79,7 +79,10 @@ test('when the plan’s allowance ends in the middle, one’s pictures stay and 
     'Dann erst los',
   ]
   const folder = await mkdtemp(join(tmpdir(), 'codex-program-'))
-  const codex = await installFakeCodex(folder, { appServer: [{ answer: storyboardAnswer(titles) }] })
+  const codex = await installFakeCodex(folder, {
+    login: 'at-once',
+    appServer: [{ answer: storyboardAnswer(titles) }],
+  })
   service = await startService({ env: { RADAREZ_CODEX_BIN: codex.binary, RADAREZ_AI_STUB: '' } })
   const { request, url } = service
   await request('/api/ai/chatgpt', { body: { action: 'login' } })

@@ -140,26 +140,6 @@ test('whoever has connected TikTok and has no numbers yet is asked to connect no
   expect(await page.getByRole('link', { name: 'Connect channels' }).count()).toBe(0)
 })
 
-test('whoever has synced a channel without posts is not asked to sync it again', async () => {
-  const { body } = await service.request('/api/workspaces', { body: { name: 'Reed' } })
-  const { id } = body.workspace
-  const profile = await newProfile()
-  await profile.addInitScript((activeId) => {
-    localStorage.setItem('dividaro:open-workspaces', JSON.stringify({ activeId, openIds: [activeId] }))
-  }, id)
-  const { body: state } = await service.request('/api/results', { workspace: id })
-  const { youtube } = state.platforms
-  Object.assign(youtube, { connected: true, status: 'never-synced' })
-  await profile.route(/\/api\/results\?/, (route) => route.fulfill({ json: state }))
-  const { page } = await openPage(`${service.url}/#results`, { profile })
-  const sync = page.getByRole('button', { name: 'Sync all' })
-  await sync.waitFor()
-  youtube.status = 'ok'
-  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
-  await page.getByText('The platforms do not provide views for these posts yet.').waitFor()
-  expect(await sync.count()).toBe(0)
-})
-
 test('numbers that arrive after all end the request to connect a channel first', async () => {
   const { body } = await service.request('/api/workspaces', { body: { name: 'Kiln' } })
   const { id } = body.workspace

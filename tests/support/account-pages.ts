@@ -42,8 +42,10 @@ export async function startAccountPages(
     if (treatment === 'broken') return { breaksOff: true } as const
     if (treatment === 'captcha') return '<div id="captcha-box">Slide to verify</div>'
     if (treatment === 'building') return feed('')
-    if (isLogin) return handle === undefined ? signInForm : { location: '/' }
-    const own = handle === undefined ? undefined : ownPage(host, path, handle)
+    const isSignedIn = handle !== undefined && treatment !== 'expired'
+    if (isLogin) return isSignedIn ? { location: '/' } : signInForm
+    if (!isSignedIn && address.pathname.startsWith('/tiktokstudio/')) return { location: '/login' }
+    const own = isSignedIn ? ownPage(host, path, handle) : undefined
     const page = own ?? (await publicPages.answer(host, path))
     if (page !== undefined) return page
     if (treatment === 'expired') return feed('<a href="/login/" data-e2e="top-login-button">Log in</a>')

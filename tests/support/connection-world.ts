@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { mkdtemp, rm } from 'node:fs/promises'
+import { mkdtemp, rename, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -27,7 +27,11 @@ import { startService } from './start-service.ts'
 
 export const CHANNELS = ['tiktok', 'instagram', 'youtube', ...API_CHANNELS] as const
 export type WorldChannel = (typeof CHANNELS)[number]
-export const KEY_HOSTS = { openai: 'api.openai.com', anthropic: 'api.anthropic.com' } as const
+export const KEY_HOSTS = {
+  openai: 'api.openai.com',
+  anthropic: 'api.anthropic.com',
+  gemini: 'generativelanguage.googleapis.com',
+} as const
 export type KeyProvider = keyof typeof KEY_HOSTS
 
 const isSocial = (channel: WorldChannel): channel is AccountPlatform =>
@@ -48,38 +52,35 @@ export async function openConnectionWorld() {
   platforms.state.readsUntilProcessed = 0
   youtube.treatment.channels = [{ id: 'UCkaffee1234', title: 'Kaffee' }]
   providers.answer = BRAND_IDEAS
-  const refused = new Set<string>()
-  providers.behave = ({ host }) => (refused.has(host) ? { status: 401, code: 'invalid_api_key' } : 'good')
+  /** How providers treat their keys. */
+  const treatments = new Map<string, typeof providers.behave>()
+  providers.behave = (request, index) => treatments.get(request.host)?.(request, index) ?? 'good'
   const nonce = randomUUID().padEnd(43, 'n')
   // A platform's sign-in comes back to a fixed port, which another test may need at the same time.
   const ownPorts: Record<string, number> = { 47321: await freePort(), 47322: await freePort() }
   const hosts = (origin: string, names: readonly string[]) => names.map((name) => [name, origin])
-  const service = await startService({
-    env: {
-      RADAREZ_CODEX_BIN: codex.binary,
-      RADAREZ_AI_STUB: '',
-      RADAREZ_DESKTOP_NONCE: nonce,
-      FAKE_PROVIDERS: youtube.origin,
-      FAKE_HOSTS: JSON.stringify(
-        Object.fromEntries([
-          ...hosts(providers.url, Object.values(KEY_HOSTS)),
-          ...hosts(platforms.origin, [
-            'bsky.social',
-            'api.pinterest.com',
-            'api.linkedin.com',
-            'www.linkedin.com',
-          ]),
+  const env = {
+    RADAREZ_CODEX_BIN: codex.binary,
+    RADAREZ_AI_STUB: '',
+    RADAREZ_DESKTOP_NONCE: nonce,
+    FAKE_PROVIDERS: youtube.origin,
+    FAKE_HOSTS: JSON.stringify(
+      Object.fromEntries([
+        ...hosts(providers.url, [...Object.values(KEY_HOSTS), 'api.elevenlabs.io']),
+        ...hosts(platforms.origin, [
+          'bsky.social',
+          'api.pinterest.com',
+          'api.linkedin.com',
+          'www.linkedin.com',
         ]),
-      ),
-      OWN_PORTS: JSON.stringify(ownPorts),
-      NODE_OPTIONS: [
-        new URL('./reach-youtube.ts', import.meta.url),
-        new URL('./own-ports.ts', import.meta.url),
-      ]
-        .map((file) => `--import=${fileURLToPath(file)}`)
-        .join(' '),
-    },
-  })
+      ]),
+    ),
+    OWN_PORTS: JSON.stringify(ownPorts),
+    NODE_OPTIONS: [new URL('./reach-youtube.ts', import.meta.url), new URL('./own-ports.ts', import.meta.url)]
+      .map((file) => `--import=${fileURLToPath(file)}`)
+      .join(' '),
+  }
+  const service = await startService({ env })
 
   async function ask(path: string, body?: object, workspace = 'main') {
     const reply = await service.request(path, { body, workspace })
@@ -189,8 +190,12 @@ export async function openConnectionWorld() {
     await fetch(`${back}?${answer}`)
   }
 
-  async function signIn(): Promise<void> {
-    await codex.behave({ appServer: [{ answer: BRAND_IDEAS }] })
+  /** The next sign-in will work. */
+  const letSignIn = (plan?: string) =>
+    codex.behave({ login: 'at-once', plan, appServer: [{ answer: BRAND_IDEAS }] })
+
+  async function signIn(plan?: string): Promise<void> {
+    await letSignIn(plan)
     await ask('/api/ai/chatgpt', { action: 'login' })
     // An earlier sign-in, which may be lost already, doesn't count.
     await vi.waitFor(
@@ -285,7 +290,7 @@ export async function openConnectionWorld() {
         for (const provider of Object.keys(KEY_HOSTS)) {
           await ask('/api/ai/credentials', { provider, action: 'remove' })
         }
-        refused.clear()
+        treatments.clear()
         await signIn()
       }
       const connectBrands = async (channel: WorldChannel) => {
@@ -334,11 +339,33 @@ export async function openConnectionWorld() {
       }, Object.keys(bridge))
     },
 
+    connect,
+    /** Somebody opens the sign-in, and leaves it. */
+    async beginToConnect(workspaceId: string, channel: WorldChannel): Promise<void> {
+      if (isSocial(channel)) {
+        const { id: profileId } = await accounts.addAccountProfile({ platform: channel, workspaceId })
+        await accounts.openAccount({ profileId, workspaceId })
+      } else if (channel === 'youtube') {
+        const { id: flowId } = await youtubeSignIn.start({ workspaceId })
+        await youtubeSignIn.continue('cancel', { workspaceId, flowId })
+      } else if (channel !== 'bluesky') {
+        const app = { channel, clientId: 'app-1234', clientSecret: 'secret-1' }
+        const { id } = await ask('/api/api-channels/connect', app, workspaceId)
+        await ask('/api/api-channels/cancel', { id }, workspaceId)
+      }
+    },
+
     /** On the account's page, somebody signs out and another account in. */
     async signInAs(handle: string, workspaceId: string, channel: AccountPlatform): Promise<void> {
       for (const { id: profileId, partition } of await profilesOf(workspaceId, channel)) {
         sessions.set(partition, handle)
         await accounts.inspectAccount({ profileId, workspaceId })
+      }
+    },
+
+    async adopt(handle: string, workspaceId: string, channel: AccountPlatform): Promise<void> {
+      for (const { id: profileId } of await profilesOf(workspaceId, channel)) {
+        await accounts.adoptAccountProfile({ profileId, handle, workspaceId })
       }
     },
 
@@ -363,13 +390,17 @@ export async function openConnectionWorld() {
       } else await ask('/api/api-channels/disconnect', { channel }, workspaceId)
     },
 
-    /** Whether a post would get through, found out as posting does. */
+    /** What the desktop program last found out about its accounts. */
+    checks: async (workspaceId: string) => accounts.getAccountPreflight({ workspaceId }),
+
+    /** Whether a post would get through, found out as posting does. With a slideshow, the one that doesn't is kept. */
     async use(workspaceId: string, channel: WorldChannel): Promise<boolean> {
       if (isSocial(channel)) {
         const [profile] = await profilesOf(workspaceId, channel)
         if (!profile) return false
         const { status } = await accounts.inspectAccount({ profileId: profile.id, workspaceId })
-        if (status !== 'connected' && !stopped.has(`${workspaceId} ${channel}`)) await stopPost(profile)
+        const isKept = drafts.has(workspaceId) && !stopped.has(`${workspaceId} ${channel}`)
+        if (status !== 'connected' && isKept) await stopPost(profile)
         return status === 'connected'
       }
       if (channel !== 'youtube') return post(workspaceId, channel)
@@ -382,18 +413,35 @@ export async function openConnectionWorld() {
 
     ai: {
       signIn,
-      /** The next sign-in will work. */
-      letSignIn: () => codex.behave({ appServer: [{ answer: BRAND_IDEAS }] }),
+      letSignIn,
+      loseProgram: () => rename(codex.binary, `${codex.binary}-gone`),
+      findProgram: () => rename(`${codex.binary}-gone`, codex.binary).catch(() => {}),
       signOut: () => ask('/api/ai/chatgpt', { action: 'logout' }),
       endSignIn: () =>
-        codex.behave({ appServer: [{ error: LOST_SIGN_IN }], exec: [{ error: LOST_SIGN_IN }] }),
+        codex.behave({
+          login: 'at-once',
+          appServer: [{ error: LOST_SIGN_IN }],
+          exec: [{ error: LOST_SIGN_IN }],
+        }),
       async saveKey(provider: KeyProvider): Promise<void> {
-        refused.delete(KEY_HOSTS[provider])
+        treatments.delete(KEY_HOSTS[provider])
         await ask('/api/ai/credentials', { provider, apiKey: FAKE_KEY, validate: true })
       },
-      renewKey: (provider: KeyProvider) => refused.delete(KEY_HOSTS[provider]),
+      renewKey: (provider: KeyProvider) => treatments.delete(KEY_HOSTS[provider]),
       removeKey: (provider: KeyProvider) => ask('/api/ai/credentials', { provider, action: 'remove' }),
-      endKey: (provider: KeyProvider) => void refused.add(KEY_HOSTS[provider]),
+      endKey: (
+        provider: KeyProvider,
+        treat: typeof providers.behave = () => ({ status: 401, code: 'invalid_api_key' }),
+      ) => void treatments.set(KEY_HOSTS[provider], treat),
+      /** How often each was asked for texts or pictures. */
+      async asked(): Promise<Record<string, number>> {
+        const turns = (await codex.calls()).filter(({ kind }) => kind === 'appServer' || kind === 'exec')
+        const calls = Object.entries(KEY_HOSTS).map(([name, own]) => [
+          name,
+          providers.requests.filter(({ method, host }) => method === 'POST' && host === own).length,
+        ])
+        return { chatgpt: turns.length, ...Object.fromEntries(calls) }
+      },
       /** Whether the brand's next AI action comes to an end. */
       async use(workspace: string): Promise<boolean> {
         const body = { brand: 'Brot', benefit: workspace, regenerate: true }

@@ -66,16 +66,6 @@ async function hang(): Promise<never> {
   while (true) await wait(1000)
 }
 
-function signIn(): void {
-  const claims = {
-    email: behaviour().email ?? 'mia@example.com',
-    'https://api.openai.com/auth': { chatgpt_plan_type: behaviour().plan ?? 'plus' },
-  }
-  const part = (value: unknown) => Buffer.from(JSON.stringify(value)).toString('base64url')
-  const idToken = `${part({ alg: 'RS256', typ: 'JWT' })}.${part(claims)}.c2lnbmF0dXJl`
-  writeFileSync(authFile, JSON.stringify({ tokens: { id_token: idToken, refresh_token: 'rt_very-secret' } }))
-}
-
 async function login(): Promise<void> {
   note('login')
   const how = behaviour().login ?? 'succeeds'
@@ -92,7 +82,7 @@ async function login(): Promise<void> {
   while (behaviour().login === 'waits') await wait(50)
   await wait(300)
   if (how === 'fails') process.exit(1)
-  signIn()
+  writeFileSync(authFile, readFileSync(join(folder, 'sign-in.json')))
   process.stderr.write('Successfully logged in\n')
 }
 

@@ -33,8 +33,11 @@ export interface FakeTurn {
 
 export interface FakeCodexBehaviour {
   version?: string
-  /** How the sign-in goes on after the code is shown; one that waits does so until it is to go on. */
-  login?: 'succeeds' | 'fails' | 'waits' | 'hangs'
+  /**
+   * How the sign-in goes on after the code is shown; one that waits does so until it is to go on. For tests that need
+   * nothing but its end, the shell signs in and out `at-once`.
+   */
+  login?: 'succeeds' | 'fails' | 'waits' | 'hangs' | 'at-once'
   /** Of the account; Plus unless given. */
   plan?: string
   /** Whoever signs in next; Mia unless given. */
@@ -86,16 +89,31 @@ case "$1 $2" in
     [ -f "$CODEX_HOME/auth.json" ] && echo 'Logged in using ChatGPT' >&2 && exit
     echo 'Not logged in' >&2; exit 1 ;;
 esac
+if [ "$login" = at-once ]; then
+  case "$1" in
+    login) note login; cat "$folder/sign-in.json" > "$CODEX_HOME/auth.json"; exit ;;
+    logout) note logout; rm -f "$CODEX_HOME/auth.json"; exit ;;
+  esac
+fi
 `
 
 /** What the shell has to know of the behaviour. */
-function shellSettings({ stuck, version, apiKey, knowsIgnoreUserConfig }: FakeCodexBehaviour): string {
+function shellSettings({ stuck, version, apiKey, knowsIgnoreUserConfig, login }: FakeCodexBehaviour): string {
   return [
     `stuck='${stuck ?? 'nowhere'}'`,
     `version='${version ?? 'codex-cli 0.162.1'}'`,
     `apiKey=${apiKey ? 'yes' : ''}`,
+    `login=${login ?? ''}`,
     `option=${knowsIgnoreUserConfig === false ? '' : '--ignore-user-config'}`,
   ].join('\n')
+}
+
+/** What the program keeps of whoever signs in next. */
+function signInFile({ email = 'mia@example.com', plan = 'plus' }: FakeCodexBehaviour): string {
+  const claims = { email, 'https://api.openai.com/auth': { chatgpt_plan_type: plan } }
+  const part = (value: unknown) => Buffer.from(JSON.stringify(value)).toString('base64url')
+  const idToken = `${part({ alg: 'RS256', typ: 'JWT' })}.${part(claims)}.c2lnbmF0dXJl`
+  return JSON.stringify({ tokens: { id_token: idToken, refresh_token: 'rt_very-secret' } })
 }
 
 /** Puts a stand-in for the Codex program into a folder. It speaks the same protocol and uses no network. */
@@ -108,6 +126,7 @@ export async function installFakeCodex(folder: string, first: FakeCodexBehaviour
   }
   const behave = async (behaviour: FakeCodexBehaviour) => {
     await replace('behaviour.json', JSON.stringify(behaviour))
+    await replace('sign-in.json', signInFile(behaviour))
     await replace('settings.sh', shellSettings(behaviour))
   }
   await mkdir(folder, { recursive: true })

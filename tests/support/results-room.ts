@@ -15,6 +15,29 @@ const brands = [
   { id: 'other', name: 'Other', brand: 'Other brand' },
 ] as Workspace[]
 
+/** What a sign-in leaves, in the keychain and in the library. */
+export function aMetricConnection(
+  platform: Exclude<MetricsPlatform, 'youtube'>,
+  access_token: string,
+  expires_at = Date.now() + 30 * 86_400_000,
+) {
+  const isTiktok = platform === 'tiktok'
+  return {
+    tokens: { access_token, refresh_token: 'renew-1', expires_at, client_key: 'key-1' },
+    connection: {
+      platform,
+      accountId: isTiktok ? 'open-1' : '178414',
+      handle: isTiktok ? '' : 'loma',
+      displayName: 'Loma',
+      scopes: isTiktok
+        ? ['user.info.basic', 'video.list']
+        : ['instagram_business_basic', 'instagram_business_manage_insights'],
+      status: 'connected',
+      connectedAt: '2026-10-01T00:00:00.000Z',
+    },
+  }
+}
+
 /** The service's results over a real library, with platforms on this computer and a clock that can be moved. */
 export async function openResultsRoom() {
   const folder = mkdtempSync(join(tmpdir(), 'radarez-results-'))
@@ -77,29 +100,14 @@ export async function openResultsRoom() {
         return
       }
       const credentialId = `${workspaceId}-${platform}`
-      secrets.set(
-        credentialId,
-        JSON.stringify({
-          access_token: platforms.tokenOf(platform),
-          refresh_token: 'renew-1',
-          expires_at: clock.now + expiresInMs,
-          client_key: 'key-1',
-        }),
-      )
+      const expiresAt = clock.now + expiresInMs
+      const { tokens, connection } = aMetricConnection(platform, platforms.tokenOf(platform), expiresAt)
+      secrets.set(credentialId, JSON.stringify(tokens))
       store.put('metric-connection', {
+        ...connection,
         id: `${workspaceId}:${platform}`,
         workspaceId,
-        platform,
-        accountId: platform === 'tiktok' ? 'open-1' : '178414',
-        handle: platform === 'tiktok' ? '' : 'loma',
-        displayName: 'Loma',
-        scopes:
-          platform === 'tiktok'
-            ? ['user.info.basic', 'video.list']
-            : ['instagram_business_basic', 'instagram_business_manage_insights'],
         credentialId,
-        status: 'connected',
-        connectedAt: '2026-10-01T00:00:00.000Z',
       })
     },
     async close(): Promise<void> {

@@ -2,28 +2,44 @@ import assert from 'node:assert/strict'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { type FakeCodexBehaviour, installFakeCodex } from '../../../tests/support/fake-codex.ts'
 import { commandsOfGroup } from '../../../tests/support/process-list.ts'
 import { startService } from '../../../tests/support/start-service.ts'
+import { openDocumentStore } from '../../core/document-store.ts'
 
 async function aService(behaviour: FakeCodexBehaviour = {}) {
   const folder = await mkdtemp(join(tmpdir(), 'codex-program-'))
   const codex = await installFakeCodex(folder, behaviour)
-  const service = await startService({ env: { RADAREZ_CODEX_BIN: codex.binary, RADAREZ_AI_STUB: '' } })
-  onTestFinished(async () => {
-    await service.stop()
-    await rm(folder, { recursive: true, force: true })
-  })
+  const env = {
+    RADAREZ_CODEX_BIN: codex.binary,
+    RADAREZ_AI_STUB: '',
+    // Its keychain is locked.
+    DIVIDARO_KEYCHAIN_HELPER: '/usr/bin/false',
+  }
+  const service = await startService({ env })
   const ask = (body?: object, headers = {}) =>
     service.request('/api/ai/chatgpt', { body, headers, locale: 'de' })
   const reaches = (status: string) =>
     vi.waitFor(async () => assert.equal((await ask()).body.login.status, status), 8000)
-  return { codex, service, ask, reaches }
+  async function end(): Promise<void> {
+    await service.stop()
+    await rm(folder, { recursive: true, force: true })
+  }
+  return { codex, service, ask, reaches, end }
 }
 
+let shared: Awaited<ReturnType<typeof aService>>
+beforeAll(async () => {
+  shared = await aService()
+})
+afterAll(() => shared.end())
+
 test('the AI preferences follow the sign-in, and the log keeps quiet about it', async () => {
-  const { service, ask, reaches } = await aService()
+  const { service, ask, reaches } = shared
+  const store = openDocumentStore({ file: join(service.data, 'library.sqlite') })
+  store.put('ai-connection', { id: 'providers', connected: ['openai'] })
+  store.close()
   const preferences = async (workspace: string) =>
     (await service.request('/api/ai/providers', { workspace })).body.preferences
   const own = { textProvider: 'chatgpt', visionProvider: 'openai', imageProvider: 'chatgpt' }
@@ -33,6 +49,8 @@ test('the AI preferences follow the sign-in, and the log keeps quiet about it', 
   assert.match((await ask({ action: 'login', mode: 'device' })).body.login.status, /starting|waiting/)
   await reaches('signed-in')
   expect(await preferences('main')).toMatchObject({ textProvider: 'chatgpt', imageModel: 'chatgpt-image' })
+  // A key that can't be read is there all the same.
+  expect(await preferences('second')).toMatchObject(own)
 
   expect((await ask({ action: 'logout' })).body).toMatchObject({ signedIn: false })
   const fallback = { textProvider: 'openai', textModel: 'gpt-6-luna', imageModel: 'gpt-image-2.5-flare' }
@@ -43,7 +61,8 @@ test('the AI preferences follow the sign-in, and the log keeps quiet about it', 
 
 test('a signed-in plan answers the routes of the service, and nobody reads along', async () => {
   const note = { score: 7, note: 'Clear.', slide: 1 }
-  const { codex, service, ask, reaches } = await aService({
+  const { codex, service, ask, reaches } = shared
+  await codex.behave({
     appServer: [
       { answer: JSON.stringify({ hook: note, variety: note, brand: note, summary: 'Good.' }), delayMs: 500 },
       { error: 'usage limit' },
@@ -68,7 +87,8 @@ test('a signed-in plan answers the routes of the service, and nobody reads along
 })
 
 test('a sign-in ends with the service, even when the service is killed', async () => {
-  const { codex, service, ask, reaches } = await aService({ login: 'hangs' })
+  const { codex, service, ask, reaches, end } = await aService({ login: 'hangs' })
+  onTestFinished(end)
   await ask({ action: 'login' })
   await reaches('waiting')
   const [login] = await codex.calls('login')
@@ -78,7 +98,7 @@ test('a sign-in ends with the service, even when the service is killed', async (
 })
 
 test('only the computer itself signs in, and a missing program is named', async () => {
-  const { codex, ask } = await aService()
+  const { codex, ask } = shared
   assert.equal((await ask(undefined, { 'X-Dividaro-Via': 'mobile' })).status, 403)
   expect(await ask({ action: 'constructor' })).toMatchObject({
     status: 400,

@@ -1,5 +1,11 @@
 import type { StatusState } from '../status/status-types.ts'
-import type { ConnectionStatus, PlatformInfo, PlatformInfos, ResultPlatform } from './result-types.ts'
+import {
+  type ConnectionStatus,
+  PLATFORM_IDS,
+  type PlatformInfo,
+  type PlatformInfos,
+  type ResultPlatform,
+} from './result-types.ts'
 import { storedStatus } from './results-model.ts'
 
 // How fresh each platform's numbers are, and what to do when they aren't.
@@ -119,6 +125,39 @@ export function channelStatus({
   const known = { code: code || null, saved: saved ?? null, partial: Boolean(partial) }
   const cause = statusCause(status, info)
   return cause === status ? { status, ...known } : { ...known, status: cause, code: cause, raw: status }
+}
+
+/** Accounts whose numbers don't come without the user. */
+export function channelIssues(
+  platforms: PlatformInfos,
+  live: Partial<Record<ResultPlatform, LiveSync>> = {},
+): (ChannelSync & { channel: ResultPlatform })[] {
+  return PLATFORM_IDS.map((channel) => ({ channel, ...channelStatus({ channel, platforms, live }) })).filter(
+    ({ channel, status, code }) => {
+      const isOffered = status !== 'not-connected' || platforms[channel]?.configured !== false
+      return status !== 'ok' && status !== 'running' && code !== NO_NUMBERS && isOffered
+    },
+  )
+}
+
+/** What brings a brand its first numbers; nothing does where all are asked and there are none yet. */
+export function wayToNumbers(
+  platforms: PlatformInfos,
+  {
+    hasTikTok = false,
+    foundNothing = false,
+  }: {
+    /** The desktop program reads an account there. Of one without numbers, only the sync itself tells. */
+    hasTikTok?: boolean
+    /** The last sync ended without numbers, and without a fault. */
+    foundNothing?: boolean
+  } = {},
+): 'connect' | 'sync' | null {
+  const connected = Object.values(platforms).filter((info) => info.connected)
+  if (foundNothing) return null
+  if (hasTikTok) return 'sync'
+  if (connected.length === 0) return 'connect'
+  return connected.every(({ status }) => status === 'ok') ? null : 'sync'
 }
 
 export function syncMessageKey(code: unknown): string {

@@ -9,6 +9,7 @@ import { Skeleton } from '../../kit/Skeleton.tsx'
 import { metricOf, PLATFORM_NAMES, type PlatformInfo } from '../../models/results/result-types.ts'
 import type { ResultsFilters } from '../../models/results/results-model.ts'
 import type { ResultsState } from '../../models/results/results-state.ts'
+import { wayToNumbers } from '../../models/results/sync-status.ts'
 import { CHANNEL_SETTINGS } from './ResultsNotes.tsx'
 
 interface Explanation {
@@ -117,31 +118,29 @@ export function ResultsEmptyState({
       />
     )
   }
-  const connected = Object.values(state.platforms).filter((info) => info.connected)
-  const isConnected = hasTikTok || connected.length > 0
-  /** Of a TikTok account without numbers, only the sync itself tells. */
-  const areAllAsked = !hasTikTok && isConnected && connected.every(({ status }) => status === 'ok')
-  const hasNone = foundNothing || areAllAsked
+  const way = wayToNumbers(state.platforms, { hasTikTok, foundNothing })
   return (
     <EmptyState
       role="status"
       title={t('Noch keine Zahlen')}
       text={
-        hasNone
+        !way
           ? t('Für diese Beiträge liefern die Plattformen noch keine Aufrufe.')
-          : isConnected
+          : way === 'sync'
             ? t('Synchronisiere deine Kanäle, um deine Beiträge und ihre Zahlen zu sehen.')
             : t('Verbinde TikTok, Instagram oder YouTube, um deine Beiträge und ihre Zahlen zu sehen.')
       }
       action={
-        hasNone ? undefined : isConnected ? (
+        way === 'sync' ? (
           <Button look="primary" busy={syncing} onClick={onSync}>
             {t('Alle synchronisieren')}
           </Button>
         ) : (
-          <a className="button button-primary" href={CHANNEL_SETTINGS}>
-            {t('Kanäle verbinden')}
-          </a>
+          way && (
+            <a className="button button-primary" href={CHANNEL_SETTINGS}>
+              {t('Kanäle verbinden')}
+            </a>
+          )
         )
       }
     />

@@ -12,12 +12,7 @@ import {
   type ResultPost,
 } from '../../models/results/result-types.ts'
 import type { ResultsFilters } from '../../models/results/results-model.ts'
-import {
-  CHANNEL_STATUS,
-  channelStatus,
-  NO_NUMBERS,
-  syncMessageKey,
-} from '../../models/results/sync-status.ts'
+import { CHANNEL_STATUS, channelIssues, syncMessageKey } from '../../models/results/sync-status.ts'
 import { makeStatus } from '../../models/status/status.ts'
 import type { LiveSyncs, SyncNotice } from './use-results.ts'
 
@@ -29,7 +24,7 @@ const LINK_TITLES: Readonly<Record<string, string>> = {
 }
 const ACCOUNT_CODES: readonly string[] = ['account-mismatch', 'account-unknown']
 
-/** Accounts whose numbers don't come without the user. */
+/** What its accounts lack, each with its way out. */
 export function ChannelIssueList({
   platforms,
   live,
@@ -40,13 +35,7 @@ export function ChannelIssueList({
   onRetry: (channel: ResultPlatform) => void
 }): JSX.Element | null {
   const { t } = useLocale()
-  const issues = PLATFORM_IDS.map((channel) => ({
-    channel,
-    ...channelStatus({ channel, platforms, live }),
-  })).filter(({ channel, status, code }) => {
-    const isOffered = status !== 'not-connected' || platforms[channel]?.configured !== false
-    return status !== 'ok' && status !== 'running' && code !== NO_NUMBERS && isOffered
-  })
+  const issues = channelIssues(platforms, live)
   if (issues.length === 0) return null
   return (
     <ul className="results-issues" aria-label={t('Konten, die dich brauchen')}>

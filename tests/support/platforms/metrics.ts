@@ -25,7 +25,7 @@ export interface MeasuredPost {
 export type MetricsMood = 'signed-out' | 'busy' | 'silent' | 'garbled' | 'beside-the-point' | undefined
 
 export const RELAY = 'https://radarez.example/api/metrics/oauth'
-export const YOUTUBE_CHANNEL = 'UCloma'
+export const YOUTUBE_CHANNEL = 'UCloma12345'
 const TOKENS: Record<string, MetricsPlatform> = { 'tt-1': 'tiktok', 'ig-1': 'instagram', 'yt-1': 'youtube' }
 const HOSTS: Record<string, MetricsPlatform> = {
   'open.tiktokapis.com': 'tiktok',
@@ -195,7 +195,11 @@ export function createMetricsPlatforms() {
     }
     if (path === '/youtube/v3/playlistItems') {
       // A channel has this list only while it has a video, and names it all the same.
-      need(query.get('playlistId') === 'UUloma' && all.length > 0, 404, refuse(404, 'playlistNotFound'))
+      need(
+        query.get('playlistId') === YOUTUBE_CHANNEL.replace('UC', 'UU') && all.length > 0,
+        404,
+        refuse(404, 'playlistNotFound'),
+      )
       const start = Number(query.get('pageToken') ?? 0)
       const end = start + Number(query.get('maxResults') ?? 5)
       const items = all.slice(start, end).map(({ id }) => ({ contentDetails: { videoId: id } }))
