@@ -96,18 +96,16 @@ export function inspectPage(expectedUrl: string | null): PageReading {
     }
   }
   const checks =
-    /verify to continue|verify you are human|captcha|drag the slider|sicherheitsüberprüfung|zieh den schieberegler/
+    /verify to continue|verify you are human|captcha|drag the slider|sicherheitsüberprüfung|zieh den schieberegler/g
+  const checksIn = (text: string) => text.toLowerCase().match(checks)?.length ?? 0
   // No word of a caption may read as a check: nobody could ever pass it.
   const writtenByPeople =
     '[data-e2e*="desc"], [data-e2e*="caption"], [data-e2e*="comment"], a[href*="/photo/"], a[href*="/video/"]'
-  const withoutPosts = () =>
-    Array.from(document.querySelectorAll<HTMLElement>(writtenByPeople)).reduce(
-      // biome-ignore lint/performance/useDomNodeTextContent: as the whole text was read
-      (text, { innerText }) => text.replace(innerText.toLowerCase(), ''),
-      lowerText,
-    )
-  const asksForCheck = checks.test(lowerText) && checks.test(withoutPosts())
-  if (asksForCheck || has('iframe[src*="captcha" i]')) {
+  const checksInPosts = Array.from(document.querySelectorAll<HTMLElement>(writtenByPeople))
+    .filter((element) => element.checkVisibility() && !element.parentElement?.closest(writtenByPeople))
+    // biome-ignore lint/performance/useDomNodeTextContent: as the whole text was read
+    .reduce((count, { innerText }) => count + checksIn(innerText), 0)
+  if (checksIn(pageText) > checksInPosts || has('iframe[src*="captcha" i]')) {
     return {
       blocked: true,
       reason: 'TikTok fordert eine Sicherheitsprüfung. Bitte selbst im sichtbaren Tab erledigen.',

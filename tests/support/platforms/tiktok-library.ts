@@ -91,7 +91,9 @@ export function createTikTokLibrary(posts: LibraryPost[]): TikTokLibrary {
 }
 
 const walls = {
-  captcha: '<h2>Verify to continue</h2><p>Drag the slider to fit the puzzle</p>',
+  // It lies over posts, which may speak of such a check, too.
+  captcha:
+    '<a href="/@maker/photo/7"><i data-e2e="new-desc-span">Drag the slider</i></a><h2>Drag the slider to fit the puzzle</h2>',
   login: '<div data-e2e="login-modal">Log in to TikTok</div>',
   denied:
     "<title>Access Denied</title><h1>Access Denied</h1>You don't have permission to access this page on this server.",
