@@ -87,7 +87,7 @@ function withTitleInk(slide: LookSlide): LookSlide {
   const ground = relativeLuminance(background)
   const contrast = contrastRatio(relativeLuminance(textColor(design, 'title')), ground) ?? 0
   if (!isPlain || isOutlinedFont(titleFontStyle) || contrast >= LINT_MIN_CONTRAST) return slide
-  return { ...slide, design: { ...design, titleColor: readableInk(ground) } }
+  return { ...slide, design: { ...design, titleColor: readableInk(ground), titleShadow: false } }
 }
 
 /** A template with few words stays one: its examples set the length of the new texts. */
