@@ -68,10 +68,16 @@ test('numbers are fetched for the brand that asked, though another one was opene
   expect(asked).toEqual([own])
 })
 
-test('whoever refreshes on a phone hears where new numbers of TikTok come from', async () => {
-  vi.stubGlobal('fetch', async () => Response.json({ results: [known] }))
-  expect((await syncResults(['tiktok'])).results).toMatchObject([{ status: 'ok', code: 'on-computer' }])
-})
+test.each([{ stored: known }, { stored: unknown }])(
+  'whoever refreshes on a phone hears where new numbers of TikTok come from, $stored.status so far',
+  async ({ stored }) => {
+    const profiles = [{ id: 'own', platform: 'tiktok' }]
+    vi.stubGlobal('vazuvedDesktop', { listAccountProfiles: async () => ({ profiles }) })
+    vi.stubGlobal('window', globalThis)
+    vi.stubGlobal('fetch', async () => Response.json({ results: [stored] }))
+    expect((await syncResults(['tiktok'])).results).toMatchObject([{ status: 'ok', code: 'on-computer' }])
+  },
+)
 
 test('numbers without their posts are none: a page that draws them would break', async () => {
   vi.stubGlobal('fetch', async () => Response.json({ results: null, state: {} }))

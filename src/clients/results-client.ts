@@ -52,13 +52,16 @@ export interface ResultsSync {
 /** The desktop program reads TikTok's statistics page, also for an account of which the service has no numbers yet. */
 export const readsTikTokStudio = (): boolean => desktopBridge()?.syncTikTokStudio !== undefined
 
+/** A phone gets what the computer has read. */
+const ON_COMPUTER = { status: 'ok', code: 'on-computer' } as const
+
 /** Has it read anew. Answers why there are no newer numbers; null if there are, or if the brand has no account there. */
 async function readTikTokStudio(workspaceId: string): Promise<Pick<LiveSync, 'status' | 'code'> | null> {
   const bridge = desktopBridge()
-  if (!bridge?.syncTikTokStudio) return null
   const brand = { workspaceId }
-  const known = await bridge.listAccountProfiles?.(brand).catch(() => null)
+  const known = await bridge?.listAccountProfiles?.(brand).catch(() => null)
   const own = known?.profiles.filter(({ platform }) => platform === 'tiktok').map(({ id }) => id)
+  if (!bridge?.syncTikTokStudio) return own?.length ? ON_COMPUTER : null
   const read = async () => {
     const answer = await bridge.syncTikTokStudio?.(brand).catch(() => null)
     return recordsOf(answer?.results).filter(({ profileId }) => !own || own.includes(String(profileId)))
@@ -94,8 +97,7 @@ export async function syncResults(channels: readonly ResultPlatform[] = []): Pro
   function endOf({ channel, code }: ResultsSync['results'][number]): typeof failure {
     // The service has none, and knows of no account.
     if (code !== 'tiktok-studio') return channel === 'tiktok' && code === 'not-connected' ? failure : null
-    // A phone gets what the computer has read.
-    if (!readsTikTokStudio()) return { status: 'ok', code: 'on-computer' }
+    if (!readsTikTokStudio()) return ON_COMPUTER
     // There were some before: its posts were deleted, or its page can't be read any more.
     if (failure?.code === NO_NUMBERS) return { status: 'not-refreshed', code: 'none-found' }
     return failure?.status === 'never-synced' ? null : failure

@@ -1,6 +1,5 @@
 import type { JSX } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
-import { readsTikTokStudio } from '../../clients/results-client.ts'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import { useAccountProfiles } from '../../features/channels/use-account-profiles.ts'
 import { Button } from '../../kit/Button.tsx'
@@ -77,8 +76,7 @@ export function ResultsEmptyState({
   /** TikTok's numbers come with the account that posts, and the service hears of it with the first ones. */
   const { profiles } = useAccountProfiles({ ...NO_CHECKS, workspaceId: activeWorkspaceId() })
   const hasAccount = profiles.some((own) => own.platform === 'tiktok' && own.expectedHandle !== '')
-  const hasTikTok =
-    readsTikTokStudio() && (hasAccount || state.posts.some(({ channel }) => channel === 'tiktok'))
+  const hasTikTok = hasAccount || state.posts.some(({ channel }) => channel === 'tiktok')
   const explanation =
     platform === 'all' || (platform === 'tiktok' && hasTikTok)
       ? null

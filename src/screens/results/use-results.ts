@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
-import { readResults, readsTikTokStudio, refreshResults, syncResults } from '../../clients/results-client.ts'
+import { readResults, refreshResults, syncResults } from '../../clients/results-client.ts'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import type { TextValues } from '../../locales/translate.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
@@ -112,7 +112,7 @@ export function useResults() {
   /** Fetches the platforms' numbers anew, each by itself, so that a slow one holds up no other. */
   async function sync(only?: ResultPlatform): Promise<void> {
     const mayHaveNumbers = (id: ResultPlatform) =>
-      !state || state.platforms[id]?.connected === true || (id === 'tiktok' && readsTikTokStudio())
+      !state || state.platforms[id]?.connected === true || id === 'tiktok'
     const wanted = only ? [only] : PLATFORM_IDS.filter(mayHaveNumbers)
     generation.current++
     const asked = generation.current
