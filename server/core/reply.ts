@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 // A build divides the English texts by the code that says them. What the service answers may stand in any of them.
 import '../../src/locales/english-of-data.ts'
@@ -78,8 +79,13 @@ export async function body(
   const end = bytes.indexOf('\n')
   const files = bytes.subarray(end + 1)
   return parseBody(bytes.subarray(0, end), (_name, value) =>
-    isFilePlace(value) ? files.subarray(...value.file) : value,
+    isFilePlace(value) ? namedFile(files.subarray(...value.file)) : value,
   )
+}
+
+/** Whoever compares requests writes them as text. By itself, a buffer becomes a list of its bytes: gigabytes for a post. */
+function namedFile(bytes: Buffer): Buffer {
+  return Object.assign(bytes, { toJSON: () => createHash('sha256').update(bytes).digest('hex') })
 }
 
 const isFilePlace = (value: unknown): value is FilePlace => isRecord(value) && Array.isArray(value.file)
