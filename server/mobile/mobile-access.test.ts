@@ -1,4 +1,5 @@
 import { mkdtempSync, rmSync } from 'node:fs'
+import { copyFile } from 'node:fs/promises'
 import { createServer, request as httpRequest } from 'node:http'
 import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -199,6 +200,17 @@ describe('a paired phone', () => {
     })
     expect(await computer('/api/mobile-session')).toMatchObject({ body: { mobile: false } })
     expect((await phone('/api/schedule?tz=UTC')).status).toBe(200)
+  })
+
+  test('sees the slides of a found post that has not been saved as a whole', async () => {
+    const { phone } = await pairedPhone()
+    const id = '7123456789012345678'
+    const found = { url: `https://www.tiktok.com/@maker/photo/${id}`, slideCount: 3 }
+    await service.request('/api/import', { body: { posts: [found] } })
+    await copyFile('public/ui/starter/food-1.jpg', join(service.data, 'media', `${id}-2.jpg`))
+    const slide = await phone(`/discover-slide/${id}/2?w=360`)
+    expect(slide.status).toBe(200)
+    expect(slide.headers.get('Content-Type')).toMatch(/^image\//)
   })
 
   test('reaches nothing that belongs to the computer', async () => {

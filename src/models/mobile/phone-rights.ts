@@ -8,7 +8,7 @@
 
 const reads = `
   / /manifest.webmanifest /favicon.ico /apple-touch-icon.png
-  /assets/:file /brand/:file /fonts/:file /ui/:file /onboarding/:file /media/:file /publication-media/:file
+  /assets/:file /brand/:file /fonts/:file /ui/:file /onboarding/:file /media/:file /publication-media/:file /discover-slide/:file
 
   /api/health /api/state /api/events /api/activity /api/drafts /api/drafts/:id /api/drafts/:id/slide /api/drafts/:id/publish-copy /api/posts /api/posts/:id /api/posts/:id/breakdown /api/workspaces
   /api/storyboards/:id
