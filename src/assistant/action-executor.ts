@@ -867,10 +867,15 @@ async function isPlanned(editor: EditorSurface): Promise<boolean> {
 
 const CARD_LIMITS = { title: 150, body: 600, imageIdea: 600 }
 
-async function proposeStoryboard({ args, ui }: Run): Promise<ActionDone> {
+/** The one on the screen: no other is saved. */
+function requireStoryboard() {
   const storyboard = agentSurface('storyboard')
   if (!storyboard) throw new AppError('Öffne zuerst ein Storyboard.')
-  const cards = recordsOf(storyboard.snapshot().slides) as CardTexts[]
+  return storyboard
+}
+
+async function proposeStoryboard({ args, ui }: Run): Promise<ActionDone> {
+  const cards = recordsOf(requireStoryboard().snapshot().slides) as CardTexts[]
   const changes = recordsOf(args.changes)
     .slice(0, 12)
     .flatMap((change): StoryboardChange[] => {
@@ -887,11 +892,11 @@ async function proposeStoryboard({ args, ui }: Run): Promise<ActionDone> {
   if (!(await ui.consent({ kind: 'storyboard', why, changes }))) {
     return { text: ui.t('Storyboard bleibt, wie es ist.'), isDeclined: true }
   }
-  // Its person may have left it and be back: only the one on the screen is still saved.
-  const open = agentSurface('storyboard')
-  const now = recordsOf(open?.snapshot().slides)
+  // Its person may have left it, and be back.
+  const open = requireStoryboard()
+  const now = recordsOf(open.snapshot().slides)
   const wanted = changes.filter(({ slide, before }) => deepEqual(now[slide - 1], before))
-  if (!open || wanted.length === 0) throw changedMeanwhile()
+  if (wanted.length === 0) throw changedMeanwhile()
   const { changed } = await open.apply(wanted.map(({ before: _before, ...change }) => change))
   return done(ui.t('{n} Slides im Storyboard geändert', { n: changed ?? wanted.length }))
 }
