@@ -9,6 +9,7 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { Worker } from 'node:worker_threads'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { type CoreStore, openDocumentStore } from './document-store.ts'
@@ -180,6 +181,26 @@ test('an empty file is a library to begin with where there never was one', () =>
   writeFileSync(file, '')
   mkdirSync(join(folder, 'media'))
   open().close()
+})
+
+test('a library that a backup program tidies and then reads at length stays the same one, and keeps what is saved', () => {
+  const store = open()
+  fill(store)
+  // Such a change takes the log over.
+  const tidy = () => store.transaction(() => store.put('settings', { id: 'main' }))
+  tidy()
+  const backup = new DatabaseSync(file)
+  backup.exec('PRAGMA wal_checkpoint')
+  store.put('draft', aDraft(1, 2))
+  backup.exec('BEGIN; SELECT id FROM docs')
+  tidy()
+  store.put('draft', aDraft(2, 2))
+  crashed(store)
+  backup.close()
+  const next = open()
+  for (const number of [1, 2]) expect(drafts(next).get(aDraft(number).id)).toEqual(aDraft(number, 2))
+  next.close()
+  expect(logged).toEqual([])
 })
 
 test('the log of a library that another program still writes in is never taken for a foreign one', async () => {

@@ -16,6 +16,9 @@ export function takeLogOver(database: DatabaseSync): void {
   // Nobody waits for this: while another program writes, it is left for later.
   database.exec('PRAGMA busy_timeout = 0')
   try {
+    // Where another program has begun this round, it lacks the library's mark, which stays while somebody still reads.
+    const present = Number(database.prepare('PRAGMA user_version').get()?.user_version)
+    database.exec(`PRAGMA user_version = ${present}`)
     database.exec(`PRAGMA user_version = ${mark}`)
     database.exec('PRAGMA wal_checkpoint(PASSIVE)')
     // The next round starts with this write, so with the mark.
