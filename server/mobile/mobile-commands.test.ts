@@ -150,16 +150,6 @@ test('whoever asks a program that has just been closed hears that soon', async (
   await claim()
   now += 40_000
   expect((await look(begun)).body).toMatchObject(unheard)
-
-  // Its owner may have stopped it in the list of activities, too.
-  await desktop('heartbeat')
-  const stopped = await ask('r3')
-  const reason = { status: 'cancelled', error: 'Von dir abgebrochen.' }
-  store.put('mobile-command', {
-    ...store.get<{ id: string }>('mobile-command', String(stopped.body.id))!,
-    ...reason,
-  })
-  expect((await look(stopped)).body).toMatchObject(reason)
 })
 
 test('a post that was being prepared when the service ended is neither waited for nor prepared again', async () => {

@@ -25,7 +25,11 @@ export function offlineHooks({ hook, language }: HookInput): HookVariant[] {
   return texts.map(([type, text]) => ({ type, text: text.slice(0, MAX_HOOK) }))
 }
 
-export function offlineRewrites({ action, text, language }: TextAssistRequest): string[] {
+export function offlineRewrites({
+  action,
+  text,
+  language,
+}: Pick<TextAssistRequest, 'action' | 'text' | 'language'>): string[] {
   const german = language === 'de'
   if (action === 'stronger') {
     return [`${text.replace(/[.!?…]+$/, '')}${german ? ' – und zwar heute.' : ' – starting today.'}`]

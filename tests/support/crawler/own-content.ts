@@ -4,7 +4,7 @@ import { DatabaseSync } from 'node:sqlite'
 import { offlineRewrite } from '../../../server/assistant/offline-turn.ts'
 import { stubCriticReview } from '../../../server/decks/critic-review.ts'
 import { offlineRemixAnswers, STUB_MEANING } from '../../../server/remix/remix-stub.ts'
-import { offlineHooks } from '../../../server/writing/offline-texts.ts'
+import { offlineHooks, offlineRewrites } from '../../../server/writing/offline-texts.ts'
 import { offlineCreatorPlan } from '../../../src/models/creator/creator-plan.ts'
 import { subjects } from '../../../src/models/creator/idea-subjects.ts'
 import { KINDS } from '../../../src/models/creator/preview-copy.ts'
@@ -55,26 +55,24 @@ export function readOwnContent(data: string): OwnContent {
   }
   for (const { value } of rows) read(JSON.parse(String(value)))
   // These speak the language of the posts, not of the interface.
-  const planned = offlineCreatorPlan.answer({
-    task: 'creator-plan',
-    language: 'en',
-    slideCount: 8,
-    topic: 'Calm',
-  })
   const review = stubCriticReview({ task: 'critic-review', language: 'en' })
   const rewritten = offlineRewrite({
     ...{ task: 'agent-rewrite', instruction: '', brand: '', only: [], language: 'en' },
     slides: [{ slide: 1, title: '', body: '' }],
   })
-  const versions = ['de', 'en'].map((language) =>
-    offlineRemixAnswers.answer({ task: 'remix-slides', language, slideCount: 8 }),
-  )
   // What a model sees on a picture names its stickers.
   const blueprint = offlineRemixAnswers.answer({ task: 'reference', imageCount: 6 })
   const asked = { hook: '{hook}', body: '', topic: '', format: '', brand: '', slides: [] }
-  const hooks = (['de', 'en'] as const).map((language) => offlineHooks({ ...asked, language }))
+  const answers = (['de', 'en'] as const).map((language) => [
+    offlineCreatorPlan.answer({ task: 'creator-plan', language, slideCount: 8, topic: 'Calm' }),
+    offlineRemixAnswers.answer({ task: 'remix-slides', language, slideCount: 8 }),
+    offlineHooks({ ...asked, language }),
+    (['stronger', 'rephrase'] as const).map((action) =>
+      offlineRewrites({ action, text: '{text}', language }),
+    ),
+  ])
   read([MODELS.map(answersOf), subjects, STARTER_TEMPLATES, KINDS, REMIX_SAMPLE_COPY, STUB_MEANING])
-  read([planned, review, rewritten, versions, blueprint, hooks])
+  read([review, rewritten, blueprint, answers])
 
   const all = [...written].join('\n').toLowerCase()
   const longestFirst = [...parts].sort((one, other) => other.length - one.length)
