@@ -9,6 +9,7 @@ import { withoutContinuing } from '../../src/models/ai/recovery.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
 import { type FilePlace, JSON_WITH_FILES } from '../../src/models/core/json-with-files.ts'
+import { textForm } from '../../src/models/core/text.ts'
 import { writeCompressibleBody } from './http-cache.ts'
 
 const defaultBodyLimit = 18_000_000
@@ -87,6 +88,10 @@ export async function body(
 function namedFile(bytes: Buffer): Buffer {
   return Object.assign(bytes, { toJSON: () => createHash('sha256').update(bytes).digest('hex') })
 }
+
+/** A file that `body` has read. Pages of earlier versions send it as Base64. */
+export const fileBytes = (file: unknown): Buffer =>
+  Buffer.isBuffer(file) ? file : Buffer.from(textForm(file), 'base64')
 
 const isFilePlace = (value: unknown): value is FilePlace => isRecord(value) && Array.isArray(value.file)
 

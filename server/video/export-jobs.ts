@@ -3,9 +3,9 @@ import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import { storageProblem } from '../../src/models/core/storage-problem.ts'
-import { textForm } from '../../src/models/core/text.ts'
 import type { RenderProgress } from '../../src/models/video/publishing-video.ts'
 import { makeFolder, requireLibrary } from '../core/library-place.ts'
+import { fileBytes } from '../core/reply.ts'
 import { createWorkQueue } from '../core/work-queue.ts'
 import { type ExportResult, renderExport } from './export-renderer.ts'
 import { ToolError } from './media-tools.ts'
@@ -142,7 +142,7 @@ export function createExportJobs({
     async receive(job: ExportJob, name: unknown, data: unknown): Promise<void> {
       if (!isExportFileName(name) || !job.files.includes(name)) throw new AppError('Unerwartete Datei.')
       requireUploading(job)
-      const bytes = Buffer.from(textForm(data), 'base64')
+      const bytes = fileBytes(data)
       if (!isPng(bytes)) throw new AppError('Ungültiges Bild.')
       requireLibrary(job.dir)
       await writeFile(join(job.dir, name), bytes, { mode: 0o600 })

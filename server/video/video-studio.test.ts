@@ -2,6 +2,8 @@ import { execFileSync } from 'node:child_process'
 import { readFile, rename, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { withFiles } from '../../src/clients/with-files.ts'
+import { recordOf } from '../../src/models/core/json.ts'
 import { exportPlan } from '../../src/models/video/export-plan.ts'
 import { fitToBeats } from '../../src/models/video/music-choice.ts'
 import { normalizeProject } from '../../src/models/video/project-normalizer.ts'
@@ -31,7 +33,14 @@ beforeAll(async () => {
 afterAll(() => service.stop())
 
 const slides = ['Ruhe', 'Atmen', 'Gehen'].map((title) => ({ title }))
+/** As pages of earlier versions send a file. */
 const base64 = (bytes: Buffer) => bytes.toString('base64')
+
+async function sendFile(path: string, name: string, bytes: Buffer) {
+  const body = withFiles({ name, data: new Blob([new Uint8Array(bytes)]) })
+  const reply = await fetch(`${service.url}/api/video-studio/${path}`, { method: 'POST', body })
+  return recordOf(await reply.json())
+}
 
 describe('a draft has one video project', () => {
   test('whoever saves on an old state gets the newer one instead', async () => {
@@ -82,6 +91,8 @@ test('a recording is kept, measured and played', async () => {
   const bytes = await recording(2)
   const { body } = await studio('voiceover', { name: 'Take.WAV', data: base64(bytes) })
   expect(body).toMatchObject({ name: 'Take.WAV', durationMs: 2000 })
+  const sent = await sendFile('voiceover', 'Take.WAV', bytes)
+  expect(await readFile(`${service.data}${sent.media}`)).toEqual(await readFile(service.data + body.media))
   expect(body.media).toBe(`/media/vo-${body.fileId}.wav`)
   const played = await fetch(`${service.url}/api/video-studio/voiceover/${body.fileId}`)
   expect(played.headers.get('Content-Type')).toBe('audio/wav')
@@ -148,7 +159,9 @@ describe('a film is exported', () => {
     expect(job).toMatchObject({ status: 'uploading', received: [], error: null, result: null })
     expect(job.files).toEqual(['base-0.png', 'base-1.png', 'base-2.png', 'o-1.png'])
     for (const index of slides.keys()) {
-      await upload(`base-${index}.png`, await drawPicture(slideColors[index] ?? null), job.id)
+      const picture = await drawPicture(slideColors[index] ?? null)
+      const sent = await sendFile(`export/${job.id}/file`, `base-${index}.png`, picture)
+      expect(sent).toEqual({ ok: true, received: index + 1, total: 4 })
     }
     const early = await studio(`export/${job.id}/render`, {})
     expect(early).toMatchObject({ status: 400, body: { missing: ['o-1.png'] } })

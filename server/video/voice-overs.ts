@@ -6,6 +6,7 @@ import { textForm } from '../../src/models/core/text.ts'
 import { VOICE_OVER_MAX_BYTES } from '../../src/models/video/video-project.ts'
 import { writeFileAtomically } from '../core/atomic-file.ts'
 import { soundInput } from '../core/outside-sound.ts'
+import { fileBytes } from '../core/reply.ts'
 import { ffprobePath, type RunTool, runTool } from './media-tools.ts'
 
 /** Kinds of recordings by their extension. */
@@ -46,7 +47,7 @@ export function createVoiceOvers({ mediaDir, ffprobe }: VoiceOversOptions): Voic
       const name = (textForm(sentName) || 'voiceover.m4a').slice(0, 120)
       const extension = extname(name).toLowerCase()
       if (!Object.hasOwn(VOICE_OVER_TYPES, extension)) throw new AppError('Bitte eine Audiodatei wählen.')
-      const bytes = Buffer.from(textForm(data), 'base64')
+      const bytes = fileBytes(data)
       if (bytes.length === 0 || bytes.length > VOICE_OVER_MAX_BYTES)
         throw new AppError('Datei zu groß (max. 80 MB).')
       const fileId = randomUUID()

@@ -96,6 +96,7 @@ export async function askOnce<Answer = JsonRecord>(
   }: AskOnceOptions<Answer> = {},
 ): Promise<Answer> {
   const wish = sortedJson([workspaceId, path, same])
+  const isLong = body instanceof Blob || wish.length > LONGEST_TURNS
 
   async function ask(name: string): Promise<Answer> {
     asked.set(wish, name)
@@ -107,7 +108,7 @@ export async function askOnce<Answer = JsonRecord>(
       return await untilAnswered(() => {
         const late = timeoutMs === undefined ? null : AbortSignal.timeout(timeoutMs)
         const ending = AbortSignal.any([stopped, late].filter((signal) => !!signal))
-        return wish.length <= LONGEST_TURNS ? inTurns(send, ending) : send(ending)
+        return isLong ? send(ending) : inTurns(send, ending)
       }, mostTries)
     } catch (error) {
       if (error instanceof DOMException && error.name === 'AbortError') {

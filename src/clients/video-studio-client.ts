@@ -5,6 +5,7 @@ import type { VideoProject } from '../models/video/video-project.ts'
 import { askOnce } from './ask-once.ts'
 import { apiRequest, type JsonRequestOptions } from './json-request.ts'
 import { invalidatePublicationHistory, peekPublicationHistory } from './publication-history-client.ts'
+import { withFiles } from './with-files.ts'
 import { lastingFetch } from './workspace-scope.ts'
 
 // One function for each route of the video studio. Projects belong to a draft, whatever brand is open: a save
@@ -63,11 +64,13 @@ export interface UploadedVoiceOver {
 
 export async function uploadVoiceOver(file: File): Promise<UploadedVoiceOver> {
   // A folder can be dropped, too, and the disk that the recording lies on may be gone.
-  const data = await base64Of(file).catch((cause) => {
+  const data = await file.arrayBuffer().catch((cause) => {
     throw new AppError('Die Audiodatei konnte nicht gelesen werden.', { cause })
   })
-  const recording = { name: file.name, data }
-  return askOnce('video-studio/voiceover', recording, { fetchImpl: lastingFetch })
+  const { name, size, lastModified } = file
+  const recording = withFiles({ name, data: new Blob([data]) })
+  const wish = { name, size, lastModified }
+  return askOnce('video-studio/voiceover', recording, { wish, fetchImpl: lastingFetch })
 }
 
 export const voiceOverUrl = (fileId: string): string => `/api/video-studio/voiceover/${fileId}`
@@ -123,7 +126,7 @@ export interface ExportJob {
 export const createExport = (plan: ExportPlan): Promise<ExportJob> => ask('export', { plan })
 
 export async function uploadExportFile(id: string, name: string, blob: Blob): Promise<void> {
-  await ask(`export/${id}/file`, { name, data: await base64Of(blob) })
+  await ask(`export/${id}/file`, withFiles({ name, data: blob }))
 }
 
 export const startExport = (id: string): Promise<ExportJob> => ask(`export/${id}/render`, {})
@@ -135,12 +138,3 @@ export const cancelExport = (id: string): Promise<unknown> => ask(`export/${id}/
 
 export const exportDownloadUrl = (id: string, kind: 'video' | 'srt' = 'video'): string =>
   `/api/video-studio/export/${id}/${kind}`
-
-export function base64Of(blob: Blob): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader()
-    reader.onload = () => resolve(String(reader.result).split(',')[1] ?? '')
-    reader.onerror = () => reject(reader.error)
-    reader.readAsDataURL(blob)
-  })
-}

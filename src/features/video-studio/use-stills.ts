@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { readAsDataUrl } from '../../clients/read-as-data-url.ts'
 import { useAnotherTry } from '../../clients/use-another-try.ts'
-import { base64Of } from '../../clients/video-studio-client.ts'
 import { showToast } from '../../kit/toast-stack.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import { animatedLayers } from '../../models/video/video-frame.ts'
@@ -50,8 +50,8 @@ async function thumbnailOf({ base, sprites, width: fullWidth }: SlideAsset): Pro
   for (const { canvas, x, y, width: w, height: h } of sprites.values()) {
     ctx.drawImage(canvas, x * scale, y * scale, w * scale, h * scale)
   }
-  const picture = await (ctx.canvas as OffscreenCanvas).convertToBlob({ type: 'image/jpeg', quality: 0.8 })
-  return `data:image/jpeg;base64,${await base64Of(picture)}`
+  const canvas = ctx.canvas as OffscreenCanvas
+  return readAsDataUrl(await canvas.convertToBlob({ type: 'image/jpeg', quality: 0.8 }))
 }
 
 const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve))
