@@ -400,6 +400,28 @@ test('an idea that a phone looks at still waits on the computer, and once when i
   expect(await idea.inputValue()).toBe('')
 })
 
+test('an idea sent over a bad connection arrives in its brand, though its writer has gone on with another one', async () => {
+  await service.request('/api/workspaces', { body: { id: 'garden', name: 'Garden' } })
+  const { page: phone } = await openPhone()
+  await phone.getByRole('button', { name: 'New slideshow' }).click()
+  await phone.getByRole('textbox', { name: 'What is your slideshow about?' }).fill('Seven quiet ponds')
+  let tries = 0
+  await phone.route('**/api/waiting-ideas', (route) =>
+    route.request().method() === 'POST' && ++tries === 1 ? route.abort() : route.continue(),
+  )
+  await phone.getByRole('button', { name: 'Send idea to your computer' }).click()
+  await expect.poll(() => tries).toBeGreaterThan(0)
+  await phone.getByRole('button', { name: 'Back', exact: true }).click()
+  await phone.getByRole('button', { name: /^Switch brand/ }).click()
+  await phone.getByRole('dialog').getByText('Garden', { exact: true }).click()
+  const topics = async (workspace: string) =>
+    (await service.request('/api/waiting-ideas', { workspace })).body.ideas.map(
+      ({ topic }: { topic: string }) => topic,
+    )
+  await expect.poll(() => topics('main'), { timeout: 10_000 }).toContain('Seven quiet ponds')
+  expect(await topics('garden')).toEqual([])
+})
+
 test('a version of a captured post is made on the phone, and what follows its long storyboard opens at the top', async () => {
   await saveCapturedPosts({ store, data: service.data }, 4)
   const { page: phone } = await openPhone()

@@ -149,6 +149,7 @@ export default {
   'Schick deine Idee dorthin: Sie wartet mit allem, was du hier wählst, unter „Neue Slideshow“.': 'Send your idea there: it waits under “New slideshow”, with everything you choose here.',
   'Deine Idee bleibt beim Entwurf gespeichert.': 'Your idea stays saved with the draft.',
   'Idee an den Mac schicken': 'Send idea to your Mac',
+  'Idee nicht gesendet': 'Idea not sent',
   'Deine Idee wartet jetzt auf deinem Mac.': 'Your idea is waiting on your Mac now.',
   'Deine eigene Idee wartet in der nächsten neuen Slideshow.': 'Your own idea is waiting in the next new slideshow.',
   'Auf deinem Mac neu verbinden': 'Reconnect on your Mac',

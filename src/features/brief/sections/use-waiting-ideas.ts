@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { apiRequest } from '../../../clients/json-request.ts'
+import { untilAnswered } from '../../../clients/until-answered.ts'
 import { useChangesOf } from '../../../clients/use-changes.ts'
 import { roadToBrand } from '../../../clients/workspace-scope.ts'
 import { showToast } from '../../../kit/toast-stack.ts'
@@ -37,11 +38,21 @@ export function useWaitingIdeas(isNeeded: boolean) {
     ideas,
     isSending,
     error,
-    async send(idea: Omit<WaitingIdea, 'id'>): Promise<boolean> {
+    /** Whoever sends it on the way may have left page and brand before it arrives. Sent again, it still waits once. */
+    async send(written: Omit<WaitingIdea, 'id'>): Promise<boolean> {
+      const idea = { ...written, id: randomUuid() }
+      const road = roadToBrand()
       setIsSending(true)
-      const isDone = await ask({ idea: { ...idea, id: randomUuid() } })
-      setIsSending(false)
-      return isDone
+      try {
+        await untilAnswered(() => apiRequest('waiting-ideas', { idea }, road))
+        void ask()
+        return true
+      } catch (reason) {
+        showToast({ title: 'Idee nicht gesendet', message: messageOf(reason), tone: 'error' })
+        return false
+      } finally {
+        setIsSending(false)
+      }
     },
     /** Nobody else may have its words. */
     async remove(idea: WaitingIdea): Promise<void> {
