@@ -48,8 +48,8 @@ function fitsNow(file: string): boolean | null {
       .filter(({ page }) => page === 1)
       .map(({ content }) => content.readUInt32BE(markAt)),
   )
-  marks.delete(0)
-  if (marks.size === 0 || !existsSync(file)) return null
+  // Earlier versions left none.
+  if ([...marks].every((mark) => mark === 0) || !existsSync(file)) return null
   const header = Buffer.alloc(100)
   const handle = openSync(file, 'r')
   readSync(handle, header, 0, header.length, 0)
