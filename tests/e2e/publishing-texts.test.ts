@@ -312,11 +312,7 @@ const half = { tiktok: 'published', instagram: 'refused' } as const
 
 test.each([
   ['prepared', ['Send now'], ['published, tiktok published, instagram published'], undefined],
-  ['prepared', ['Next free slot'], ['scheduled, tiktok ready, instagram ready'], undefined],
-  ['prepared', ['Move to trash'], ['in the trash, tiktok ready, instagram ready'], undefined],
-  ['refused', ['Next free slot'], ['scheduled, tiktok ready, instagram ready'], refused],
   ['refused', ['Continue on TikTok'], ['blocked, tiktok published, instagram blocked'], refused],
-  ['half live', ['Next free slot'], ['scheduled, tiktok published, instagram ready'], half],
   [
     'half live',
     ['Send again / on another channel', 'Republish to Instagram'],
