@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { askOnce } from './ask-once.ts'
 import { isWrittenOn } from './draft-reads.ts'
+import { uploadVoiceOver } from './video-studio-client.ts'
 
 /** Each request as the service gets it, and what becomes of it. */
 const service = vi.fn<(path: string, name: string | null) => Response | Promise<Response>>()
@@ -73,6 +74,20 @@ test('what ended with the service is begun anew only by the press after its pers
   await expect(askOnce('studio/hooks', wish, once)).rejects.toThrow('Beendet.')
   expect(new Set(names()).size).toBe(1)
   expect(await askOnce('studio/hooks', wish, once)).toEqual({ text: 'words' })
+})
+
+test('a recording whose answer got lost is known again, and never taken for another one', async () => {
+  vi.stubGlobal('setTimeout', queueMicrotask)
+  service.mockImplementation(lose)
+  const take = (lastModified: number) => new File(['sound'], 'Take.wav', { lastModified })
+  await expect(uploadVoiceOver(take(1))).rejects.toThrow()
+  service.mockImplementation(answer('kept'))
+  await uploadVoiceOver(take(2))
+  await uploadVoiceOver(take(1))
+  const [lost] = names()
+  const [other, same] = names().slice(-2)
+  expect(same).toBe(lost)
+  expect(other).not.toBe(lost)
 })
 
 test('two equal wishes at a time are two', async () => {
