@@ -324,14 +324,16 @@ test.each(Object.keys(orders) as (keyof typeof orders)[])(
     const other = first === 'with the missing ones' ? await world.start({ idea: 'Eine andere' }) : null
     if (other) await world.reaches(other, ({ job }) => job.status === 'running')
     world.asked.length = 0
+    // Words for its posts may still be on their way.
+    const drawn = () => world.asked.filter((question) => question !== 'copy')
     const ordered = order(first).catch(() => null)
     if (other) await ordered
-    else await expect.poll(() => world.asked).toEqual([3])
+    else await expect.poll(drawn).toEqual([3])
     for (const where of Object.keys(orders) as (keyof typeof orders)[]) {
       if (where !== first) expect((await order(where)).status, where).toBe(409)
     }
     if (other) await Promise.all([other, id].map(world.stop))
-    else expect(world.asked).toEqual([3])
+    else expect(drawn()).toEqual([3])
     await world.restart()
     await ordered
   },
