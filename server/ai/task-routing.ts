@@ -45,13 +45,15 @@ const firstOf = ({ id, models, imageModels }: AiProvider, kind: TaskKind): Choic
  * 1. The first who can does it, so whoever stands in gives it back.
  * 2. If some were only refused, the first of them keeps it: whether to pay somebody else is the owner's decision.
  * 3. If all are gone, the ChatGPT plan stands in for whoever was chosen, and until it is there a key, but none that was
- *    chosen for other brands alone: it may be a client's.
+ *    chosen for other brands alone: it may be a client's. Those that worked for the brand until the plan was signed in
+ *    come first.
  */
 function lineAfter(
   { kind, able }: Task,
   line: Line,
   { providers, refused, drawless }: Connected,
   othersKeys: ReadonlySet<string | undefined>,
+  keysBefore: readonly unknown[],
 ): Line {
   const isThere = ({ provider: id }: Choice) => {
     const provider = findProvider(id)
@@ -64,8 +66,9 @@ function lineAfter(
   }
   const known = upToFirst(line)
   if (known.length > 0) return known
-  const others = Object.values(PROVIDER_CATALOG).map((provider) => firstOf(provider, kind))
-  // In the order in which they are shown: the plan is the first.
+  const earlier = keysBefore.flatMap((id) => findProvider(id) ?? [])
+  // Then in the order in which they are shown: the plan is the first.
+  const others = [...earlier, ...Object.values(PROVIDER_CATALOG)].map((provider) => firstOf(provider, kind))
   const next = others.find((choice) => canAnswer(choice) && !othersKeys.has(choice.provider))
   const [chosen] = line
   if (next) return chosen ? upToFirst([chosen, firstOf(PROVIDER_CATALOG[PLAN], kind), next]) : [next]
@@ -169,8 +172,10 @@ export function createTaskRouting({
           (['text', 'image'] as const).map((kind) => lineOf(record, kind)[0]?.provider)
         for (const record of brands) {
           const othersKeys = new Set(brands.flatMap(chosenFor))
-          for (const id of [PLAN, ...chosenFor(record)]) othersKeys.delete(id)
-          const lineFor = (task: Task) => lineAfter(task, lineOf(record, task.kind), able, othersKeys)
+          const keysBefore = listOf(record.keysBefore)
+          for (const id of [PLAN, ...chosenFor(record), ...keysBefore.map(textForm)]) othersKeys.delete(id)
+          const lineFor = (task: Task) =>
+            lineAfter(task, lineOf(record, task.kind), able, othersKeys, keysBefore)
           const after = { ...record, ...fieldsOf(lineFor) }
           if (!isDeepStrictEqual(after, record)) write(after)
         }
@@ -187,7 +192,10 @@ export function createTaskRouting({
         return isLent ? [...lineOf(record, kind), next] : [next]
       })
       const kept = workspaceId === LEGACY_WORKSPACE_ID ? firstBrand() : { id: workspaceId }
-      write({ ...kept, ...fields, ...preferences })
+      const isNewChoice = tasks.some(
+        ({ kind }) => choiceOf(before, kind).provider !== choiceOf(preferences, kind).provider,
+      )
+      write({ ...kept, ...(isNewChoice && { keysBefore: [] }), ...fields, ...preferences })
     },
     movedFrom(workspaceId) {
       const record = recordFor(workspaceId)
