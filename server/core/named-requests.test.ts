@@ -122,9 +122,11 @@ test('after the end of the service, what was answered is told, and what was cut 
     ...{ status: 409, code: 'cut-off', recovery: 'retry' },
     error: expect.stringContaining('charged'),
   })
-  // A picture of one's own costs nothing.
-  const free = await ask(cutOff, { path: '/api/vault' })
-  expect(free).toMatchObject({ code: 'cut-off', error: expect.not.stringContaining('charged') })
+  // Pictures and recordings of one's own cost nothing.
+  for (const path of ['/api/vault', '/api/video-studio/voiceover']) {
+    const free = await ask(cutOff, { path })
+    expect(free).toMatchObject({ code: 'cut-off', error: expect.not.stringContaining('charged') })
+  }
   expect(write).not.toHaveBeenCalled()
   // Its person wants it all the same.
   write.mockResolvedValueOnce('new words')

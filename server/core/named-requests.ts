@@ -25,6 +25,7 @@ const FREE: ReadonlySet<string> = new Set([
   '/api/starter-templates/use',
   '/api/stickers/cutout',
   '/api/vault',
+  '/api/video-studio/voiceover',
 ])
 
 /** Slideshows and parts of them. They may take minutes, and end with the service. */
