@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
 import { openDocumentStore } from '../core/document-store.ts'
 import { type AiPreferences, createAiPreferences } from './ai-preferences.ts'
-import { followSignIn } from './chatgpt/chatgpt-preferences.ts'
 import { type Connected, createTaskRouting } from './task-routing.ts'
 
 const ALL = ['chatgpt', 'openai', 'anthropic', 'gemini']
@@ -26,22 +25,6 @@ function aRouting() {
     },
   }
 }
-
-test('a sign-in to the ChatGPT plan and out again gives the tasks back to the keys that its brand had chosen', async () => {
-  const { store, routing, choose, connect, preferencesOf } = aRouting()
-  const keys = ['openai', 'anthropic', 'gemini']
-  await connect(keys)
-  choose({ textProvider: 'anthropic', visionProvider: 'anthropic', imageProvider: 'openai' })
-  choose({ aiSpeed: 'thorough' }, 'client')
-  for (const _time of ['first', 'second']) {
-    await connect(ALL)
-    await followSignIn(store, routing.settle).onSignedIn()
-    expect(preferencesOf().textProvider).toBe('chatgpt')
-    await connect(keys)
-    const { textProvider, visionProvider, imageProvider } = preferencesOf()
-    expect([textProvider, visionProvider, imageProvider]).toEqual(['anthropic', 'anthropic', 'openai'])
-  }
-})
 
 test('pictures alone go to whoever makes them, and whoever is paid for texts looks at templates', async () => {
   const { choose, connect, preferencesOf } = aRouting()

@@ -45,15 +45,13 @@ const firstOf = ({ id, models, imageModels }: AiProvider, kind: TaskKind): Choic
  * 1. The first who can does it, so whoever stands in gives it back.
  * 2. If some were only refused, the first of them keeps it: whether to pay somebody else is the owner's decision.
  * 3. If all are gone, the ChatGPT plan stands in for whoever was chosen, and until it is there a key, but none that was
- *    chosen for other brands alone: it may be a client's. Those that worked for the brand until the plan was signed in
- *    come first.
+ *    chosen for other brands alone: it may be a client's.
  */
 function lineAfter(
   { kind, able }: Task,
   line: Line,
   { providers, refused, drawless }: Connected,
   othersKeys: ReadonlySet<string | undefined>,
-  keysBefore: readonly unknown[],
 ): Line {
   const isThere = ({ provider: id }: Choice) => {
     const provider = findProvider(id)
@@ -66,9 +64,8 @@ function lineAfter(
   }
   const known = upToFirst(line)
   if (known.length > 0) return known
-  const earlier = keysBefore.flatMap((id) => findProvider(id) ?? [])
-  // Then in the order in which they are shown: the plan is the first.
-  const others = [...earlier, ...Object.values(PROVIDER_CATALOG)].map((provider) => firstOf(provider, kind))
+  const others = Object.values(PROVIDER_CATALOG).map((provider) => firstOf(provider, kind))
+  // In the order in which they are shown: the plan is the first.
   const next = others.find((choice) => canAnswer(choice) && !othersKeys.has(choice.provider))
   const [chosen] = line
   if (next) return chosen ? upToFirst([chosen, firstOf(PROVIDER_CATALOG[PLAN], kind), next]) : [next]
@@ -172,10 +169,8 @@ export function createTaskRouting({
           (['text', 'image'] as const).map((kind) => lineOf(record, kind)[0]?.provider)
         for (const record of brands) {
           const othersKeys = new Set(brands.flatMap(chosenFor))
-          const keysBefore = listOf(record.keysBefore)
-          for (const id of [PLAN, ...chosenFor(record), ...keysBefore.map(textForm)]) othersKeys.delete(id)
-          const lineFor = (task: Task) =>
-            lineAfter(task, lineOf(record, task.kind), able, othersKeys, keysBefore)
+          for (const id of [PLAN, ...chosenFor(record)]) othersKeys.delete(id)
+          const lineFor = (task: Task) => lineAfter(task, lineOf(record, task.kind), able, othersKeys)
           const after = { ...record, ...fieldsOf(lineFor) }
           if (!isDeepStrictEqual(after, record)) write(after)
         }
@@ -192,10 +187,7 @@ export function createTaskRouting({
         return isLent ? [...lineOf(record, kind), next] : [next]
       })
       const kept = workspaceId === LEGACY_WORKSPACE_ID ? firstBrand() : { id: workspaceId }
-      const isNewChoice = tasks.some(
-        ({ kind }) => choiceOf(before, kind).provider !== choiceOf(preferences, kind).provider,
-      )
-      write({ ...kept, ...(isNewChoice && { keysBefore: [] }), ...fields, ...preferences })
+      write({ ...kept, ...fields, ...preferences })
     },
     movedFrom(workspaceId) {
       const record = recordFor(workspaceId)

@@ -1,4 +1,3 @@
-import type { JsonRecord } from '../../../src/models/core/json.ts'
 import type { DocumentStore } from '../../core/document-store.ts'
 import { createAiPreferences } from '../ai-preferences.ts'
 import { CODEX_MODEL } from '../codex/codex-models.ts'
@@ -21,19 +20,11 @@ export function followSignIn(store: Pick<DocumentStore, 'get' | 'put'>, settle: 
   const preferencesOf = createAiPreferences(store)
   return {
     async onSignedIn() {
-      const before = preferencesOf()
-      const preferences = chatgptRoutingAfterSignIn(before)
+      const preferences = chatgptRoutingAfterSignIn(preferencesOf())
       const { textProvider: aiProvider, textModel: aiModel } = preferences
       const standsInFor = { text: [], vision: [], image: [] }
-      const settings: JsonRecord & { id: string } = {
-        ...store.get('settings', 'main'),
-        id: 'main',
-        standsInFor,
-      }
-      // They take over again once the plan is signed out.
-      const keys = [before.textProvider, before.imageProvider].filter((id) => id !== 'chatgpt')
-      const keysBefore = keys.length > 0 ? keys : settings.keysBefore
-      store.put('settings', { ...settings, ...preferences, aiProvider, aiModel, keysBefore })
+      const settings = { ...store.get('settings', 'main'), id: 'main', standsInFor }
+      store.put('settings', { ...settings, ...preferences, aiProvider, aiModel })
       await settle()
     },
     onSignedOut: settle,
