@@ -11,9 +11,11 @@ import {
   validateFormatPatch,
   WORD_RANGES,
 } from '../../src/models/decks/slide-format.ts'
+import { withSeenLetters } from '../../src/models/decks/text-styles.ts'
 import { draftTopic } from '../../src/models/drafts/draft-presentation.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { normalizeContentLanguage } from '../../src/models/language/content-language.ts'
+import { isTextRoleVisible } from '../../src/models/slide/text-frames.ts'
 import { designedSlides } from '../../src/models/slide/theme-design.ts'
 import { starterSlides } from '../../src/models/starter/starter-slides.ts'
 import { starterTemplateById } from '../../src/models/starter/starter-templates.ts'
@@ -84,7 +86,10 @@ export function createSlideFormats({ store, now }: SlideFormatsOptions): SlideFo
       if (!draft || draft.trashedAt || !belongsToWorkspace(draft, workspaceId)) {
         throw new AppError('Entwurf nicht gefunden.')
       }
-      const slides = designedSlides(draft)
+      const slides = designedSlides(draft).map((slide) => ({
+        ...slide,
+        design: slide.design && withSeenLetters(slide.design, (role) => isTextRoleVisible(slide, role)),
+      }))
       const content = formatFromSlides(slides, {
         name: name || draftTopic({ ...draft }),
         ctaLast: ctaLast === true,

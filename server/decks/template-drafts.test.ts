@@ -162,6 +162,57 @@ for (const { theme, image, design } of themes) {
   })
 }
 
+const [light, dark] = ['#ffffff', '#1d1b18']
+const cream: SlideDesign = { imagePlacement: 'none', background: '#fffaf0' }
+const cropped: SlideDesign = { imageCrop: { x: 0.5, y: 0.2, zoom: 2 } }
+const unseen: { what: string; texts?: JsonRecord; design: SlideDesign; made: SlideDesign }[] = [
+  {
+    what: 'a heading that was hidden on plain ground',
+    design: { ...cream, titleVisible: false, titleColor: light, bodyColor: dark },
+    made: { titleColor: dark },
+  },
+  {
+    what: 'a heading that was hidden on a part of a photo',
+    design: { ...cropped, titleVisible: false, titleColor: light, bodyColor: dark },
+    made: { ...cropped, titleColor: dark },
+  },
+  {
+    what: 'a sentence that was empty',
+    texts: { body: '' },
+    design: { ...cream, titleColor: dark, bodyColor: light, bodyTextLook: 'tiktok-plain' },
+    made: { bodyColor: dark, bodyTextLook: undefined },
+  },
+  {
+    what: 'all words of a plain slide that had none',
+    texts: { title: '', body: '' },
+    design: { ...cream, titleColor: light, bodyColor: light },
+    made: { titleColor: '#111118', bodyColor: '#111118' },
+  },
+  {
+    what: 'all words of a part of a photo that had none',
+    texts: { title: '', body: '' },
+    design: cropped,
+    made: { imageCrop: undefined },
+  },
+  {
+    what: 'dark letters with a shadow, which may get a dark photo',
+    design: { titleColor: dark, titleTextLook: 'tiktok-plain' },
+    made: { titleColor: dark, titleTextLook: undefined },
+  },
+]
+for (const { what, texts, design, made } of unseen) {
+  test(`can be read, or be made readable, in an own template's slideshow: ${what}`, async () => {
+    const { store, from } = setUp([{}, {}])
+    const slide = { title: 'Alt', body: 'Text', image: '/media/a.jpg', design: {} }
+    const slides = [slide, { ...slide, ...texts, design }, slide]
+    store.put('draft', { id: 'd', workspaceId: 'main', slides })
+    const { id } = createSlideFormats({ store, now: () => '1' }).fromDraft('main', { draftId: 'd' })
+    const { draft } = await from({ template: { kind: 'format', id }, slideCount: 3, images: 'starter' })
+    const { titleColor, bodyColor, bodyTextLook, titleTextLook, imageCrop } = draft.slides[1]?.design ?? {}
+    expect({ titleColor, bodyColor, bodyTextLook, titleTextLook, imageCrop }).toMatchObject(made)
+  })
+}
+
 test('photos of a collection count as used only where slides show them', async () => {
   const { store, draw, from } = setUp([{}, {}])
   const slides = (['full', 'none', 'none'] as const).map((imagePlacement) => ({

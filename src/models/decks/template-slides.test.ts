@@ -42,28 +42,26 @@ for (const { on, ground, others } of ownGrounds) {
   })
 }
 
-const white = '#ffffff'
-const hiddenTitles: { title: string; design: SlideDesign; color: string }[] = [
-  { title: 'white', design: { titleColor: white }, color: '#111118' },
-  { title: 'white with a soft shadow', design: { titleTextLook: 'tiktok-plain' }, color: '#111118' },
-  { title: 'readable', design: { titleColor: '#1d4ed8' }, color: '#1d4ed8' },
-  { title: 'outlined', design: { titleFontStyle: 'social-outline' }, color: white },
-  { title: 'boxed', design: { titleTextLook: 'tiktok-box', titleBoxColor: '#000000' }, color: white },
-  { title: 'on a plate', design: { titleHighlight: 'dark' }, color: white },
-]
-for (const { title, design, color } of hiddenTitles) {
-  test(`a title that its template hid is readable on a plain ground, and else as it was: ${title}`, () => {
-    const text = { title: 'Oat soap', body: 'For dry hands.' }
-    const ground = { imagePlacement: 'none', background: '#fffaf0' }
-    const quote = { ...ground, titleVisible: false, titleColor: white, ...design }
-    const slides = [{}, quote, {}].map((design) => ({ ...text, image: '/media/a.jpg', design }))
-    const format = formatFromSlides(slides, { source: { kind: 'draft', id: 'd' } })
-    const look = lookOfFormat({ ...format, id: 'sf-1', workspaceId: 'main', createdAt: '', updatedAt: '' })
-    const texts = [text, text, text]
-    const made = templateSlides({ look, texts, photos: ['/media/a.jpg'], language: 'en' })
-    expect(made[1]?.design).toMatchObject({ ...design, titleVisible: true, titleColor: color })
-  })
-}
+test('a title that an earlier template hid has the letters of the sentence that it stands with', () => {
+  const text = { title: 'Oat soap', body: 'For dry hands.' }
+  const quote: SlideDesign = { imagePlacement: 'none', background: '#fffaf0', titleVisible: false }
+  const letters: SlideDesign = {
+    titleHighlight: 'dark',
+    bodyFontStyle: 'social-outline',
+    bodyColor: '#ffffff',
+  }
+  const slides = [{}, { ...quote, ...letters }, {}].map((design) => ({
+    ...text,
+    image: '/media/a.jpg',
+    design,
+  }))
+  const format = formatFromSlides(slides, { source: { kind: 'draft', id: 'd' } })
+  const look = lookOfFormat({ ...format, id: 'sf-1', workspaceId: 'main', createdAt: '', updatedAt: '' })
+  const made = templateSlides({ look, texts: [text, text, text], photos: ['/media/a.jpg'], language: 'en' })
+  const { titleHighlight, ...shown } = made[1]?.design ?? {}
+  expect(shown).toMatchObject({ titleVisible: true, titleFontStyle: 'social-outline', titleColor: '#ffffff' })
+  expect(titleHighlight).toBeUndefined()
+})
 
 test('slides of text leave the photos to the others', () => {
   const text = { title: 'Lavender', body: 'From the field.' }

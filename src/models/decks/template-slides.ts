@@ -2,8 +2,7 @@ import { clipText } from '../core/clip-text.ts'
 import type { JsonRecord } from '../core/json.ts'
 import { clamp } from '../core/numbers.ts'
 import { oneLine } from '../core/text.ts'
-import { contrastRatio, LINT_MIN_CONTRAST, readableInk, relativeLuminance } from '../design-check/contrast.ts'
-import { isOutlinedFont } from '../slide/fonts.ts'
+import { LIGHT_INK, readableInk, relativeLuminance } from '../design-check/contrast.ts'
 import { inLanguage } from '../slide/hyphenation.ts'
 import { hasWholePhoto, showsPhoto, withPhoto } from '../slide/photo-crop.ts'
 import type { Slide, SlideDesign, TextRole } from '../slide/slide-types.ts'
@@ -16,6 +15,7 @@ import { withBodyUnderTitle } from '../starter/body-under-title.ts'
 import { withCoverTitle } from '../starter/cover-title.ts'
 import { SMALLEST_NEW_TEXT, withRoomForWords } from './room-for-words.ts'
 import { designWithoutLayers, formatLook, formatRules, type SlideFormat } from './slide-format.ts'
+import { TEXT_ROLES, withSeenLetters, withStyleOf } from './text-styles.ts'
 
 // Lays new texts onto the look of a template.
 
@@ -54,18 +54,24 @@ export function lookOfFormat(format: SlideFormat): TemplateLook {
   }
   const look = formatLook(format)
   return {
-    slides: format.source.kind === 'draft' ? look.map(withRoom).map(withTitleInk) : look,
+    slides: format.source.kind === 'draft' ? look.map(forNewWords) : look,
     limits,
     rules: formatRules(format, { hook: limits.hook.hookWords, body: limits.body.slideWords }),
     titleOnly: body.titleOnly,
   }
 }
 
+function forNewWords({ design, image }: LookSlide): LookSlide {
+  if (!design) return { design, image }
+  // Earlier templates know only what was hidden, not what was empty.
+  const seen = withSeenLetters(design, (role) => design[`${role}Visible`] !== false)
+  return { design: withRoom(seen), image }
+}
+
 const roomyWidth = 0.6
 
 /** The frames of a finished slideshow hug its words; other words need more room around the same place. */
-function withRoom({ design, image }: LookSlide): LookSlide {
-  if (!design) return { design, image }
+function withRoom(design: SlideDesign): SlideDesign {
   const { left, right } = GENERATED_TEXT_AREA
   const roomy: SlideDesign = { ...design }
   for (const role of ['title', 'body'] as const) {
@@ -75,19 +81,7 @@ function withRoom({ design, image }: LookSlide): LookSlide {
     roomy[`${role}X`] = clamp(x - toTheLeft * (roomyWidth - width), left, right - roomyWidth)
     roomy[`${role}Width`] = roomyWidth
   }
-  return { design: roomy, image }
-}
-
-/** New slides also show titles that their template hid. Plain ones may have no colour for the ground that they stand on. */
-function withTitleInk(slide: LookSlide): LookSlide {
-  const { design } = slide
-  if (design?.titleVisible !== false || (design.imagePlacement ?? 'full') === 'full') return slide
-  const { background, titleFontStyle, titleTextLook = 'tiktok-plain', titleHighlight = 'none' } = design
-  const isPlain = titleTextLook === 'tiktok-plain' && titleHighlight === 'none'
-  const ground = relativeLuminance(background)
-  const contrast = contrastRatio(relativeLuminance(textColor(design, 'title')), ground) ?? 0
-  if (!isPlain || isOutlinedFont(titleFontStyle) || contrast >= LINT_MIN_CONTRAST) return slide
-  return { ...slide, design: { ...design, titleColor: readableInk(ground), titleShadow: false } }
+  return roomy
 }
 
 /** A template with few words stays one: its examples set the length of the new texts. */
@@ -176,13 +170,15 @@ export function templateSlides({ look, texts, photos, language, closing }: NewDe
     })
   }
   return inLanguage(language, () =>
-    unifyTextStyles(slides).map((slide, index) =>
-      index === 0 && look.fillsCover && slide.design?.titleVisible !== false
-        ? withBalancedLines(withCoverTitle(slide))
-        : withBodyUnderTitle(
-            fitDesignToSafeArea(withRoomForWords(slide), { hug: true, minSize: SMALLEST_NEW_TEXT }),
-          ),
-    ),
+    unifyTextStyles(slides)
+      .map(withClearLetters)
+      .map((slide, index) =>
+        index === 0 && look.fillsCover && slide.design?.titleVisible !== false
+          ? withBalancedLines(withCoverTitle(slide))
+          : withBodyUnderTitle(
+              fitDesignToSafeArea(withRoomForWords(slide), { hug: true, minSize: SMALLEST_NEW_TEXT }),
+            ),
+      ),
   )
 }
 
@@ -197,19 +193,6 @@ function lookOf(look: readonly LookSlide[], index: number, count: number): LookS
   const middle = rest.length > 1 ? rest.slice(0, -1) : rest
   return middle[(index - 1) % middle.length] ?? first
 }
-
-const styleFields = [
-  'FontStyle',
-  'FontWeight',
-  'TextLook',
-  'BoxColor',
-  'LookAmount',
-  'Color',
-  'LineHeight',
-  'TextTransform',
-  'Shadow',
-  'Highlight',
-] as const
 
 /**
  * After the cover, all titles on photos look alike, and so do all bodies: as most of those do that show. On other
@@ -237,12 +220,20 @@ function unifyRole(slides: Slide[], role: TextRole): Slide[] {
   return slides.map((slide) => {
     const { design } = slide
     if (!alikeSlides.has(slide) || !design || signature(design) === signature(model)) return slide
-    const changed: JsonRecord = { ...design }
-    for (const field of styleFields) {
-      const value = model[`${role}${field}`]
-      if (value === undefined) delete changed[`${role}${field}`]
-      else changed[`${role}${field}`] = value
-    }
-    return { ...slide, design: changed as SlideDesign }
+    return { ...slide, design: withStyleOf([model, role], design, role) }
   })
+}
+
+/** A dark shadow gains dark letters nothing. Without it, they are made readable on whichever photo they got. */
+function withClearLetters(slide: Slide): Slide {
+  const { design } = slide
+  if (!design || !hasWholePhoto(slide)) return slide
+  const blurred = TEXT_ROLES.filter(
+    (role) =>
+      design[`${role}TextLook`] === 'tiktok-plain' &&
+      readableInk(relativeLuminance(textColor(design, role))) === LIGHT_INK,
+  )
+  const clear = { ...design }
+  for (const role of blurred) delete clear[`${role}TextLook`]
+  return { ...slide, design: clear }
 }

@@ -1,0 +1,53 @@
+import type { JsonRecord } from '../core/json.ts'
+import { readableInk, relativeLuminance } from '../design-check/contrast.ts'
+import type { SlideDesign, TextRole } from '../slide/slide-types.ts'
+import { textColor } from '../slide/text-sizing.ts'
+
+export const TEXT_ROLES: readonly TextRole[] = ['title', 'body']
+
+/** What makes letters readable on what they stand on. */
+const LETTERS = [
+  'FontStyle',
+  'FontWeight',
+  'TextLook',
+  'BoxColor',
+  'LookAmount',
+  'Color',
+  'Shadow',
+  'Highlight',
+] as const
+export const TEXT_STYLE = [...LETTERS, 'LineHeight', 'TextTransform'] as const
+
+/** The design with one of its texts in the style of another. */
+export function withStyleOf(
+  [model, modelRole]: [SlideDesign, TextRole],
+  design: SlideDesign,
+  role: TextRole,
+  fields: readonly (typeof TEXT_STYLE)[number][] = TEXT_STYLE,
+): SlideDesign {
+  const changed: JsonRecord = { ...design }
+  for (const field of fields) {
+    const value = model[`${modelRole}${field}`]
+    if (value === undefined) delete changed[`${role}${field}`]
+    else changed[`${role}${field}`] = value
+  }
+  return changed as SlideDesign
+}
+
+/**
+ * Nobody has seen the letters of a text that its slide doesn't show: they become those of the text that it does show.
+ * On whole photos, all new texts are made readable.
+ */
+export function withSeenLetters(design: SlideDesign, isShown: (role: TextRole) => boolean): SlideDesign {
+  const { imageCrop, ...uncropped } = design
+  const hasPhoto = (design.imagePlacement ?? 'full') === 'full'
+  if (hasPhoto && !imageCrop) return design
+  const seen = TEXT_ROLES.find(isShown)
+  if (!seen && hasPhoto) return uncropped
+  const color = seen ? textColor(design, seen) : readableInk(relativeLuminance(design.background))
+  const model: [SlideDesign, TextRole] = seen ? [design, seen] : [{}, 'title']
+  return TEXT_ROLES.filter((role) => !isShown(role)).reduce(
+    (changed, role) => ({ ...withStyleOf(model, changed, role, LETTERS), [`${role}Color`]: color }),
+    design,
+  )
+}
