@@ -103,7 +103,9 @@ test('a format of a slideshow brings its photos, and room for more words than it
   const { from, generate } = setUp([{}, { ...narrow, titleAlign: 'center' }, collage])
   generate.mockResolvedValue({ slides: Array(3).fill({ title: 'Drei Dinge für heute', body: '' }) })
   const { draft } = await from({ slideCount: 3, images: 'starter' })
-  expect(draft.slides.map(({ image }) => image)).toEqual([0, 1, 2].map((index) => `/media/old-${index}.jpg`))
+  // The photo that a collage shows, not one that it hides.
+  const photos = ['/media/old-0.jpg', '/media/old-1.jpg', '/media/cell.jpg']
+  expect(draft.slides.map(({ image }) => image)).toEqual(photos)
   expect(draft.slides[1]?.design?.titleWidth).toBeGreaterThan(0.4)
   expect(draft.slides[2]?.design?.imagePlacement).toBe('full')
 })

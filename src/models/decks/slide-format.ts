@@ -75,25 +75,31 @@ const plainLine = (value: unknown, length: number) => clipText(oneLine(value), l
 /** Slide texts keep their colours, and are never cut inside a colour mark. */
 const slideLine = (value: unknown, length: number) => clipTextSpans(oneLine(value), length, length)
 
-/** The look of a slide for others, which don't take its layers over: its photo shows where its photo layers were. */
-export function designWithoutLayers({ design, layers }: { design?: Design; layers?: unknown }): Design {
-  const hasPhotos = recordsOf(layers).some(
-    ({ type, src }) => type === 'image' && !/\.png$/i.test(textForm(src)),
-  )
-  if (design?.imagePlacement !== 'none' || !hasPhotos) return design ?? null
-  return { ...design, imagePlacement: (design.titleY ?? 0) > 0.5 ? 'top' : 'full' }
+/** The look of a slide for others, which don't take its layers over: the first photo among these shows in their place. */
+export function lookWithoutLayers(slide: { design?: Design; image?: unknown; layers?: unknown }): {
+  design: Design
+  image: string
+} {
+  const { design = null, layers } = slide
+  const photo = recordsOf(layers)
+    .map(({ type, src }) => (type === 'image' ? textForm(src) : ''))
+    .find((src) => src && !/\.png$/i.test(src))
+  if (design?.imagePlacement !== 'none' || !photo) return { design, image: textForm(slide.image) }
+  return { design: { ...design, imagePlacement: (design.titleY ?? 0) > 0.5 ? 'top' : 'full' }, image: photo }
 }
 
 /** Empty where a slide has none yet, null where it shows none. */
 export type ShownPhoto = string | null
 
 export const shownPhotos = (slides: unknown): ShownPhoto[] =>
-  recordsOf(slides).map((slide) =>
-    showsPhoto({ design: designWithoutLayers(slide) }) ? localImage(slide.image) : null,
-  )
+  recordsOf(slides).map(({ design, image, layers }) => {
+    const look = lookWithoutLayers({ design: isRecord(design) ? design : null, image, layers })
+    return showsPhoto(look) ? localImage(look.image) : null
+  })
 
-const designOf = ({ design, layers }: JsonRecord): Design =>
-  designWithoutLayers({ design: normalizeReferenceDesign(design, 'format'), layers })
+const lookOf = ({ design, image, layers }: JsonRecord) =>
+  lookWithoutLayers({ design: normalizeReferenceDesign(design, 'format'), image, layers })
+const designOf = (slide: JsonRecord): Design => lookOf(slide).design
 const hidesBody = ({ design }: JsonRecord) => isRecord(design) && design.bodyVisible === false
 
 interface FormatOptions {
@@ -139,12 +145,15 @@ export function formatFromSlides(
         : null,
     },
     slideCount: clamp(deck.length, SLIDES.min, SLIDES.max),
-    preview: deck.slice(0, PREVIEWED).map((slide) => ({
-      title: slideLine(slide.title, 150),
-      body: slideLine(slide.body, 300),
-      image: typeof slide.image === 'string' && !isOriginalImage(slide.image) ? slide.image : '',
-      design: designOf(slide),
-    })),
+    preview: deck.slice(0, PREVIEWED).map((slide) => {
+      const { design, image } = lookOf(slide)
+      return {
+        title: slideLine(slide.title, 150),
+        body: slideLine(slide.body, 300),
+        image: isOriginalImage(image) ? '' : image,
+        design,
+      }
+    }),
   }
 }
 

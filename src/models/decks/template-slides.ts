@@ -14,7 +14,7 @@ import { withBalancedLines } from '../starter/balanced-lines.ts'
 import { withBodyUnderTitle } from '../starter/body-under-title.ts'
 import { withCoverTitle } from '../starter/cover-title.ts'
 import { SMALLEST_NEW_TEXT, withRoomForWords } from './room-for-words.ts'
-import { designWithoutLayers, formatLook, formatRules, type SlideFormat } from './slide-format.ts'
+import { formatLook, formatRules, lookWithoutLayers, type SlideFormat } from './slide-format.ts'
 import { TEXT_ROLES, withSeenLetters, withStyleOf } from './text-styles.ts'
 
 // Lays new texts onto the look of a template.
@@ -104,7 +104,7 @@ export function lookOfSlides(slides: readonly Slide[]): TemplateLook {
           },
         }
   return {
-    slides: slides.map((slide) => ({ design: designWithoutLayers(slide), image: slide.image })),
+    slides: slides.map(lookWithoutLayers),
     limits,
     rules: '',
     titleOnly,
