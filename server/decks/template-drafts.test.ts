@@ -170,8 +170,8 @@ const cropped: SlideDesign = { imageCrop: { x: 0.5, y: 0.2, zoom: 2 } }
 const unseen: { what: string; texts?: JsonRecord; design: SlideDesign; made: SlideDesign }[] = [
   {
     what: 'a heading that was hidden on plain ground',
-    design: { ...cream, titleVisible: false, titleColor: light, bodyColor: dark },
-    made: { titleColor: dark },
+    design: { ...cream, titleVisible: false, titleFontStyle: 'oswald', titleColor: light, bodyColor: dark },
+    made: { titleFontStyle: 'oswald', titleColor: dark },
   },
   {
     what: 'a heading that was hidden on a part of a photo',
@@ -210,8 +210,8 @@ for (const { what, texts, design, made } of unseen) {
     store.put('draft', { id: 'd', workspaceId: 'main', slides })
     const { id } = createSlideFormats({ store, now: () => '1' }).fromDraft('main', { draftId: 'd' })
     const { draft } = await from({ template: { kind: 'format', id }, slideCount: 3, images: 'starter' })
-    const { titleColor, bodyColor, bodyTextLook, titleTextLook, imageCrop } = draft.slides[1]?.design ?? {}
-    expect({ titleColor, bodyColor, bodyTextLook, titleTextLook, imageCrop }).toMatchObject(made)
+    const { bodyTextLook, titleTextLook, imageCrop, ...others } = draft.slides[1]?.design ?? {}
+    expect({ bodyTextLook, titleTextLook, imageCrop, ...others }).toMatchObject(made)
   })
 }
 

@@ -1,22 +1,14 @@
 import type { JsonRecord } from '../core/json.ts'
 import { readableInk, relativeLuminance } from '../design-check/contrast.ts'
+import { isOutlinedFont } from '../slide/fonts.ts'
 import type { SlideDesign, TextRole } from '../slide/slide-types.ts'
 import { textColor } from '../slide/text-sizing.ts'
 
 export const TEXT_ROLES: readonly TextRole[] = ['title', 'body']
 
-/** What makes letters readable on what they stand on. */
-const LETTERS = [
-  'FontStyle',
-  'FontWeight',
-  'TextLook',
-  'BoxColor',
-  'LookAmount',
-  'Color',
-  'Shadow',
-  'Highlight',
-] as const
-export const TEXT_STYLE = [...LETTERS, 'LineHeight', 'TextTransform'] as const
+/** What makes letters readable on what they stand on, in any font without an outline. */
+const LETTERS = ['TextLook', 'BoxColor', 'LookAmount', 'Color', 'Shadow', 'Highlight'] as const
+const TEXT_STYLE = [...LETTERS, 'FontStyle', 'FontWeight', 'LineHeight', 'TextTransform'] as const
 
 /** The design with one of its texts in the style of another. */
 export function withStyleOf(
@@ -46,8 +38,9 @@ export function withSeenLetters(design: SlideDesign, isShown: (role: TextRole) =
   if (!seen && hasPhoto) return uncropped
   const color = seen ? textColor(design, seen) : readableInk(relativeLuminance(design.background))
   const model: [SlideDesign, TextRole] = seen ? [design, seen] : [{}, 'title']
+  const fields = seen && isOutlinedFont(design[`${seen}FontStyle`]) ? TEXT_STYLE : LETTERS
   return TEXT_ROLES.filter((role) => !isShown(role)).reduce(
-    (changed, role) => ({ ...withStyleOf(model, changed, role, LETTERS), [`${role}Color`]: color }),
+    (changed, role) => ({ ...withStyleOf(model, changed, role, fields), [`${role}Color`]: color }),
     design,
   )
 }
