@@ -162,6 +162,15 @@ const cases: Case[] = [
     shows: { state: 'cancelled', label: 'Übersprungen', next: '' },
   },
   {
+    name: 'one that was refused while another post was being sent can be sent again',
+    status: mobileCommandStatus({
+      status: 'failed',
+      error:
+        '„Neue Marmelade“ wird gerade veröffentlicht. Öffne den Fortschritt; ein zweiter Versand wird nicht gestartet.',
+    }),
+    shows: { state: 'failed', next: 'Erneut senden' },
+  },
+  {
     name: 'one that may be out is looked at on the Mac',
     status: mobileCommandStatus({
       status: 'failed',

@@ -419,7 +419,7 @@ export function stickerStatus(job: JobFields | null | undefined): StatusRecord {
 
 // The publisher refuses in the language of the interface.
 const warnsOfSecondPost =
-  /(?:kein|nicht|bevor) (?:erneut|doppelt)|zweiter versand|kanalergebnis|(?:sent|sending|post|post it) again|twice|channel result/i
+  /(?:kein|nicht|bevor) (?:erneut|doppelt)|kanalergebnis|(?:sent|sending|post|post it) again|channel result/i
 
 /** It was faster from elsewhere, such as from the computer's own window. What became of that post, its own row says. */
 const isPostedAlready = /slides (?:wurden|were) .*(?:gesendet|sent)/i
