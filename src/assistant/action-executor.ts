@@ -867,10 +867,10 @@ async function isPlanned(editor: EditorSurface): Promise<boolean> {
 
 const CARD_LIMITS = { title: 150, body: 600, imageIdea: 600 }
 
-/** The one on the screen: no other is saved. */
+/** The one on the screen: no other is saved. Once it is open, its person goes on with what was proposed. */
 function requireStoryboard() {
   const storyboard = agentSurface('storyboard')
-  if (!storyboard) throw new AppError('Öffne zuerst ein Storyboard.')
+  if (!storyboard) throw new AppError('Öffne zuerst ein Storyboard.', { details: { recovery: 'retry' } })
   return storyboard
 }
 

@@ -325,3 +325,22 @@ test.each(cases)(
     expect(after.filter((line) => !before.includes(line)).join(' + ')).toBe(news)
   },
 )
+
+test('a yes to a storyboard that was left counts once it is open again', async () => {
+  wish = { type: 'storyboard.propose', args: { changes: [{ slide: 1, title: 'Neu' }] } }
+  await storyboards.open()
+  chat.say('Bitte')
+  await until(question)
+  storyboard.leave()
+  leave.pop()?.()
+  answer(true)
+  await until(() => !chat.getState().busy)
+
+  openStoryboard(storyboard.getState().record!)
+  const run = chat.getState().messages.find((message) => message.role === 'run')
+  chat.repeatStep(run!, 0)
+  await until(question)
+  answer(true)
+  await until(() => !chat.getState().busy)
+  expect(await storyboards.stored()).toContain('Neu (draft)')
+})
