@@ -108,7 +108,11 @@ export function LinkPostAction({
         icon={Link}
         aria-haspopup="dialog"
         aria-expanded={open}
-        onClick={() => setOpen(!open && !working ? true : Boolean(working))}
+        onClick={() => {
+          // Whoever comes back may have posted by hand since.
+          if (!open) setPosts(null)
+          setOpen(!open || working !== '')
+        }}
       >
         {t('Beitrag verknüpfen')}
       </Button>
