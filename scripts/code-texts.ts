@@ -1,4 +1,5 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { createHash, randomUUID } from 'node:crypto'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { type ESTree, parseSync, Visitor } from 'rolldown/utils'
 import { SHELL_ENGLISH } from '../desktop/ui-locale.ts'
 
@@ -156,6 +157,24 @@ function isShellText({ place, pieces }: CodeText): boolean {
   return place.startsWith('desktop/') && Object.hasOwn(SHELL_ENGLISH, pieces.join('…'))
 }
 
+/** Reads the same code once: two builds and two tests of a run ask for its texts, which takes seconds. */
+function readOnce(root: string, name: string, code: readonly string[], read: () => CodeText[]): CodeText[] {
+  const hash = createHash('sha256').update(readFileSync(import.meta.filename))
+  for (const part of [JSON.stringify(SHELL_ENGLISH), ...code]) hash.update(`${part.length}:${part}`)
+  const key = hash.digest('hex')
+  const folder = `${root}node_modules/.cache/radarez`
+  const file = `${folder}/texts-${name}.json`
+  const known = existsSync(file) && JSON.parse(readFileSync(file, 'utf8'))
+  if (known && known.key === key) return known.texts
+  const texts = read()
+  mkdirSync(folder, { recursive: true })
+  // Another one may read it meanwhile.
+  const pending = `${file}.${randomUUID()}`
+  writeFileSync(pending, JSON.stringify({ key, texts }))
+  renameSync(pending, file)
+  return texts
+}
+
 /** Every text in the code of the product and in the data that ships with it, tests and catalogs aside. */
 export function readCodeTexts(
   root: string,
@@ -168,12 +187,15 @@ export function readCodeTexts(
     )
     .filter((file) => /\.(tsx?|json)$/.test(file) && !/\.test\.tsx?$|^src\/locales\/|node_modules/.test(file))
     .map((file) => ({ file, code: readFileSync(root + file, 'utf8') }))
-  const shown = new Set(files.flatMap(({ code }) => shownTables(code)))
-  return files.flatMap(({ file, code }) => {
-    if (!file.endsWith('.json')) {
-      return textsOfFile(file, code, shown).filter((text) => !isShellText(text))
-    }
-    const strings = code.match(/"(?:[^"\\]|\\.)*"/g) ?? []
-    return strings.map((text) => ({ place: file, pieces: [JSON.parse(text)] }))
+  const everything = files.flatMap(({ file, code }) => [file, code])
+  return readOnce(root, folders.join('-'), everything, () => {
+    const shown = new Set(files.flatMap(({ code }) => shownTables(code)))
+    return files.flatMap(({ file, code }) => {
+      if (!file.endsWith('.json')) {
+        return textsOfFile(file, code, shown).filter((text) => !isShellText(text))
+      }
+      const strings = code.match(/"(?:[^"\\]|\\.)*"/g) ?? []
+      return strings.map((text) => ({ place: file, pieces: [JSON.parse(text)] }))
+    })
   })
 }
