@@ -81,7 +81,7 @@ async function answerBreakdowns(page: Page, locale: keyof typeof BREAKDOWNS): Pr
 async function photograph(locale: keyof typeof BREAKDOWNS): Promise<void> {
   const service = await startService()
   try {
-    await saveDemoDrafts(service)
+    await saveDemoDrafts(service, 5)
     const store = openDocumentStore({ file: join(service.data, 'library.sqlite') })
     await saveCapturedPosts({ store, data: service.data }, 60)
     await mkdir(folder + locale, { recursive: true })

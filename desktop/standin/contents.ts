@@ -8,6 +8,7 @@ import { refusableEvent, refuseUse } from './event.ts'
 import { answerInvocation } from './ipc.ts'
 import type { DevtoolsPipe, Params } from './pipe.ts'
 import { isSamePresence, type Presence, presenceScript } from './presence.ts'
+import { program } from './program.ts'
 import { type Session, session as sessions } from './session.ts'
 
 interface Page {
@@ -363,6 +364,9 @@ export class WebContents extends EventEmitter {
               worldName: this.names.world,
             }),
           ]
+        : []),
+      ...(program.pageScript
+        ? [send('Page.addScriptToEvaluateOnNewDocument', { source: program.pageScript })]
         : []),
       presence,
       send('Page.getFrameTree'),

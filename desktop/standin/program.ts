@@ -5,6 +5,8 @@ const paths = new Map<string, string>()
 /** What the whole program shares: its paths and the switches that every browser gets. */
 export const program = {
   switches: [] as string[],
+  /** Runs first in every document. */
+  pageScript: '',
   isReady: false,
   /** Whether another start finds the logins again. Those that may be forgotten need no browsers of their own. */
   keepsLogins: true,

@@ -29,6 +29,7 @@ export const atDesk = {
 
 // Such as those that lead the platforms' addresses to pages of the test.
 program.switches.push(...(JSON.parse(process.env.RADAREZ_STANDIN_SWITCHES ?? '[]') as string[]))
+program.pageScript = process.env.RADAREZ_STANDIN_SCRIPT ?? ''
 
 interface Task {
   id: number

@@ -12,7 +12,6 @@ import { startApiPlatforms } from '../../tests/support/api-platforms.ts'
 import { installFakeCodex } from '../../tests/support/fake-codex.ts'
 import { FAKE_KEY, startFakeProviders } from '../../tests/support/fake-providers.ts'
 import { freePort } from '../../tests/support/free-port.ts'
-import { stillOrnaments } from '../../tests/support/open-page.ts'
 import { HOME_ADDRESS, HOME_ROUTE, PHONE_SCREEN } from '../../tests/support/phone-door.ts'
 import { createInstagram } from '../../tests/support/platforms/instagram.ts'
 import { createTikTok } from '../../tests/support/platforms/tiktok.ts'
@@ -24,6 +23,7 @@ import {
 } from '../../tests/support/platforms/tiktok-library.ts'
 import { startYoutube } from '../../tests/support/platforms/youtube.ts'
 import { type RunningProgram, startProgram } from '../../tests/support/start-program.ts'
+import { stillOrnaments } from '../../tests/support/still-windows.ts'
 import { findBrowser } from '../find-browser.ts'
 
 // The whole program, with everybody outside of it faked: to be lived with, by hand or from a script. What it is told

@@ -24,7 +24,7 @@ const heading = (page: Page) => page.getByRole('textbox', { name: 'Heading' })
 const isSaved = (page: Page) => page.getByText('Saved', { exact: true }).waitFor()
 
 test('a slideshow is opened, edited and taken along as pictures', async () => {
-  await saveDemoDrafts(service)
+  await saveDemoDrafts(service, 5)
   const { page, complaints } = await openPage(service.url)
   await page.getByRole('button', { name: '5 quiet habits' }).click()
   await (await chooseText(page, 'Heading')).fill('Five quiet habits')
@@ -167,7 +167,7 @@ test('whoever edits is told that the disk is full, for as long as it is', async 
 test('the search still opens while the service is away; pictures that could not load come when it is back', async () => {
   const first = await startService()
   const again = { data: first.data, env: { PORT: new URL(first.url).port } }
-  await saveDemoDrafts(first)
+  await saveDemoDrafts(first, 5)
   const { page } = await openPage(first.url)
   await forgetFiles(page)
   await page.route('**/media/**', (route) => route.abort())

@@ -27,9 +27,9 @@ const DECKS: [title: string, photos: string[]][] = [
 
 /**
  * Fills a brand with slideshows as a person would have made them; the last one is the newest. Each slide that is posted
- * takes the browser and the service more than a second of computing: whoever posts many of them wants short ones.
+ * takes the browser and the service more than a second of computing, so they are short unless a test needs more.
  */
-export async function saveDemoDrafts(service: RunningService, longest = 5): Promise<void> {
+export async function saveDemoDrafts(service: RunningService, longest = 2): Promise<void> {
   for (const [title, names] of DECKS) {
     const slides = []
     for (const [index, name] of names.slice(0, longest).entries()) {

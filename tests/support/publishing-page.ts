@@ -9,7 +9,7 @@ export async function openPublishing(
   outcomes: Parameters<typeof addDesktop>[2],
 ): Promise<{ service: RunningService; page: Page }> {
   const service = await startService()
-  await saveDemoDrafts(service, 2)
+  await saveDemoDrafts(service)
   await service.request('/api/workspaces', { body: { name: 'Kiln' } })
   const everyDay = { times: ['09:00', '18:00'], weekdays: [0, 1, 2, 3, 4, 5, 6], timezone: 'UTC' }
   for (const channel of ['tiktok', 'instagram']) {

@@ -10,6 +10,7 @@ import type { atDesk } from '../../desktop/standin/remote.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { endWithTests } from './end-with-tests.ts'
 import { freePort } from './free-port.ts'
+import { drawNothing, drawOnlyEnds, stillOrnaments } from './still-windows.ts'
 
 const inProject = (path: string) => fileURLToPath(new URL(`../../${path}`, import.meta.url))
 
@@ -30,6 +31,9 @@ export async function openAgain({ home }: RunningProgram): Promise<number | null
   )
   return code as number | null
 }
+
+/** While nobody looks at them, the program's own pages draw no motion. Those of the platforms are left as they are. */
+const unseen = `if (location.protocol === 'http:') for (const still of [${stillOrnaments}, ${drawOnlyEnds}, ${drawNothing}]) still()`
 
 const REFUSAL_MS = 60_000
 const OPENS_WITHIN_MS = 45_000
@@ -92,7 +96,12 @@ export async function startProgram(options: StartOptions = {}): Promise<RunningP
     `--release-startup-test-secondary-port=${secondaryPort}`,
     ...(endsByItself ? [] : ['--release-startup-test-keep-open']),
   ]
-  const env = { ...process.env, ...options.env, RADAREZ_STANDIN_SWITCHES: JSON.stringify(switches) }
+  const env = {
+    ...process.env,
+    ...options.env,
+    RADAREZ_STANDIN_SWITCHES: JSON.stringify(switches),
+    ...(process.env.VITEST ? { RADAREZ_STANDIN_SCRIPT: unseen } : {}),
+  }
   const program = fork(inProject(main), args, { ...onStandin, env, silent: true })
   endWithTests(program)
   const ended = once(program, 'exit').then(([code]) => code as number | null)

@@ -1,0 +1,29 @@
+// Each of these runs in a page, before its own scripts.
+
+/** What never stops moving makes every open window draw sixty pictures a second, and takes half the computer. */
+export function stillOrnaments(): void {
+  const sheet = new CSSStyleSheet()
+  const ornaments = '.mascot *, .spinner, .skeleton, .toast-time, .status-progress-bar, .auto-busy-spinner'
+  sheet.replaceSync(`${ornaments} { animation: none !important }`)
+  document.adoptedStyleSheets.push(sheet)
+}
+
+/** All other motion lasts as long as ever, but shows its end at once: each picture takes some 20 ms of computing. */
+export function drawOnlyEnds(): void {
+  const sheet = new CSSStyleSheet()
+  sheet.replaceSync(`*, ::before, ::after {
+    animation-timing-function: step-start !important;
+    transition-timing-function: step-start !important;
+  }`)
+  document.adoptedStyleSheets.push(sheet)
+}
+
+/**
+ * Nobody looks at these windows, and drawing them took more than a tenth of what a test computes. The page is loaded, laid
+ * out and pressed as ever, but see-through as a whole. Whoever takes a picture of it gives it `html { opacity: 1 }`.
+ */
+export function drawNothing(): void {
+  const sheet = new CSSStyleSheet()
+  sheet.replaceSync('html { opacity: 0 }')
+  document.adoptedStyleSheets.push(sheet)
+}
