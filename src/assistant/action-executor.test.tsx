@@ -530,6 +530,21 @@ test('a slideshow that is finished once another brand is open says where it was 
   expect(made).toMatchObject({ ok: true, text: expect.stringMatching(/^main: .*gespeichert/) })
 })
 
+test('what failed once its person had opened another brand is not done for that one', async () => {
+  const createSlideshow = vi.fn(async () => {
+    setActiveWorkspace({ id: 'other', name: 'Other' })
+    throw new AppError('Nicht erreichbar.', { details: { recovery: 'retry' } })
+  })
+  leave.push(registerAgentSurface('app', { ...agentSurface('app')!, createSlideshow }))
+  const step = vi.fn<ActionUi['step']>()
+  await run([['slideshow.create', { idea: 'Zahnen' }]], () => true, undefined, undefined, step)
+  const { action, ...meant } = step.mock.lastCall![1].again as TriedAction
+  const orders: [AssistantAction['type'], JsonRecord][] = [[action.type, action.args]]
+  const again = await run(orders, () => true, undefined, undefined, undefined, undefined, meant)
+  expect(again).toMatchObject([{ error: 'Eine andere Marke ist offen.' }])
+  expect(createSlideshow).toHaveBeenCalledOnce()
+})
+
 test('after a switch of brand that failed, nothing reaches the brand that stayed open', async () => {
   const results = await run(
     [

@@ -76,7 +76,7 @@ export type RunActions = (
   actions: readonly AssistantAction[],
   ui: ActionUi,
   /** What they were meant for, unless it is what the last question was about. */
-  meant?: Pick<RunOptions, 'slideshow' | 'slideKeys' | 'isAgreed' | 'isAgain'>,
+  meant?: Pick<RunOptions, 'brand' | 'slideshow' | 'slideKeys' | 'isAgreed' | 'isAgain'>,
 ) => Promise<ActionResult[]>
 
 const CHANNEL_NAMES: Record<AutomationChannel, string> = {
@@ -117,6 +117,8 @@ const namesBrand: ReadonlySet<string> = new Set(['brand.switch', 'brand.update',
 interface RunOptions {
   ui: ActionUi
   context: ActionContext
+  /** What they are for, unless one of them opens another. */
+  brand?: string
   /** The one that was open when the user asked. */
   slideshow?: string | null
   /** Its slides then. */
@@ -148,6 +150,7 @@ export async function runAgentActions(
   {
     ui,
     context,
+    brand = activeWorkspaceId(),
     slideshow = openSlideshow(),
     slideKeys = openSlideKeys(),
     isAgreed = false,
@@ -163,7 +166,6 @@ export async function runAgentActions(
   })
   const isAllowed = createAsksFirst(actions, { ui, context, isAgain })
   const postingAgreed = new Set()
-  let brand = activeWorkspaceId()
   let meant = slideshow
   /** The new slideshow that the following actions are for could not be made. */
   let isUnmade = false
@@ -207,6 +209,7 @@ export async function runAgentActions(
       if (isForGoneSlides(wish)) throw changedMeanwhile()
       again = {
         action: wish,
+        brand,
         slideshow: openSlideshow(),
         slideKeys: before,
         // Nobody waits for another question until something stops posting.

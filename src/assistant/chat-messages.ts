@@ -63,9 +63,10 @@ export interface StoryboardChange extends CardTexts {
   before: CardTexts
 }
 
-/** An action as it was tried, with the slideshow that it was meant for. */
+/** An action as it was tried, with the brand and the slideshow that it was meant for. */
 export interface TriedAction {
   action: AssistantAction
+  brand: string
   slideshow: string | null
   slideKeys: readonly number[]
   /** It may have been done: whoever tries again is not asked whether it should be. */

@@ -243,7 +243,7 @@ test('what was agreed to and didn’t work is not said to be done', async () => 
 })
 
 test('another try needs no second yes, unless something was said since that may have brought the same', async () => {
-  const again = { action: pausing.actions[0]!, slideshow: null, slideKeys: [], isAgreed: true }
+  const again = { action: pausing.actions[0]!, brand: 'main', slideshow: null, slideKeys: [], isAgreed: true }
   const tried: unknown[] = []
   const chat = createChatSession({
     ask,
