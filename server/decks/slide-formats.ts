@@ -5,6 +5,7 @@ import {
   applyFormatPatch,
   type FormatContent,
   formatFromSlides,
+  lookWithoutLayers,
   MAX_FORMATS,
   type SlideFormat,
   shownPhotos,
@@ -86,10 +87,11 @@ export function createSlideFormats({ store, now }: SlideFormatsOptions): SlideFo
       if (!draft || draft.trashedAt || !belongsToWorkspace(draft, workspaceId)) {
         throw new AppError('Entwurf nicht gefunden.')
       }
-      const slides = designedSlides(draft).map((slide) => ({
-        ...slide,
-        design: slide.design && withSeenLetters(slide.design, (role) => isTextRoleVisible(slide, role)),
-      }))
+      const slides = designedSlides(draft).map((slide) => {
+        const { design, image } = lookWithoutLayers(slide)
+        const seen = design && withSeenLetters(design, (role) => isTextRoleVisible(slide, role))
+        return { ...slide, image, design: seen }
+      })
       const content = formatFromSlides(slides, {
         name: name || draftTopic({ ...draft }),
         ctaLast: ctaLast === true,

@@ -197,6 +197,12 @@ const unseen: { what: string; texts?: JsonRecord; design: SlideDesign; made: Sli
     made: { imageCrop: undefined },
   },
   {
+    what: 'a heading on a plate that was hidden on photos in frames',
+    texts: { layers: [{ type: 'image', src: '/media/cell.jpg' }] },
+    design: { ...cream, titleVisible: false, titleHighlight: 'light' },
+    made: { imagePlacement: 'full', titleHighlight: 'light' },
+  },
+  {
     what: 'dark letters with a shadow, which may get a dark photo',
     design: { titleColor: dark, titleTextLook: 'tiktok-plain' },
     made: { titleColor: dark, titleTextLook: undefined },
