@@ -15,7 +15,7 @@ import { relatedTopics } from '../../models/research/query-plans.ts'
 import { QuickStartRow } from './controls/QuickStartRow.tsx'
 import { SearchTabsRow } from './controls/SearchTabsRow.tsx'
 import { DiscoverResults } from './DiscoverResults.tsx'
-import { quickStartChips } from './quick-start.ts'
+import { EXAMPLE_TOPICS, quickStartChips } from './quick-start.ts'
 import { RadarTabs } from './RadarTabs.tsx'
 import { ResearchProgress } from './ResearchProgress.tsx'
 import { SearchForm } from './SearchForm.tsx'
@@ -24,10 +24,6 @@ import { type FoundPosts, useFoundPosts } from './use-found-posts.ts'
 import { type Research, useResearch } from './use-research.ts'
 import { type SavedSearches, useSavedSearches } from './use-saved-searches.ts'
 
-const EXAMPLE_TOPICS = {
-  de: ['Morgenroutine', 'Lerntipps', 'Gesunde Gewohnheiten', 'Selbstständig machen'],
-  en: ['morning routine', 'study tips', 'healthy habits', 'small business tips'],
-}
 const MOST_CHIPS = 7
 
 /** What does well out there: search it, narrow it, keep it, and make a version of one's own. */

@@ -1,5 +1,11 @@
 import type { SavedSearch } from './saved-searches.ts'
 
+/** For a brand that says nothing of what it is about. */
+export const EXAMPLE_TOPICS = {
+  de: ['Morgenroutine', 'Lerntipps', 'Gesunde Gewohnheiten', 'Selbstständig machen'],
+  en: ['morning routine', 'study tips', 'healthy habits', 'small business tips'],
+}
+
 /** A search to begin with. */
 export interface QuickStartChip {
   kind: 'brand' | 'topic' | 'preset'

@@ -11,6 +11,7 @@ import { KINDS } from '../../../src/models/creator/preview-copy.ts'
 import { REMIX_SAMPLE_COPY } from '../../../src/models/remix/remix-preview.ts'
 import { researchQueryPlan } from '../../../src/models/research/query-plans.ts'
 import { STARTER_TEMPLATES } from '../../../src/models/starter/starter-templates.ts'
+import { EXAMPLE_TOPICS } from '../../../src/screens/discover/quick-start.ts'
 
 export interface OwnContent {
   /** Whether people or platforms wrote this, in whatever language. */
@@ -73,6 +74,8 @@ export function readOwnContent(data: string): OwnContent {
   ])
   read([MODELS.map(answersOf), subjects, STARTER_TEMPLATES, KINDS, REMIX_SAMPLE_COPY, STUB_MEANING])
   read([review, rewritten, blueprint, answers])
+  // Whoever searches for one of them keeps that search, whatever they speak later.
+  read(EXAMPLE_TOPICS)
 
   const all = [...written].join('\n').toLowerCase()
   const longestFirst = [...parts].sort((one, other) => other.length - one.length)
