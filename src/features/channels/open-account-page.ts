@@ -25,7 +25,7 @@ export async function openPostAccount(
   const opened = await desktopBridge()
     ?.openAccountProfile?.({ ...target, platform, workspaceId })
     .catch(() => null)
-  // An account may also have a new name. Whoever comes back from its page finds where that is taken over.
+  // Its page says nothing of a new name, nor that this is another account. The settings do, and lead on from both.
   if (opened?.status === 'wrong-account' && (await closeDialogs()))
     location.hash = 'settings?section=accounts'
   return Boolean(opened)

@@ -78,7 +78,7 @@ test('a Short whose slideshow was edited since is sent by no press elsewhere tha
   expect(onOpen).toHaveBeenCalledWith('p5')
 })
 
-test('whoever renamed the account of a planned post comes back from its page to where the new name is taken over', async () => {
+test('whoever renamed the account of a planned post is led to where its new name is taken over', async () => {
   const account = { profileId: 'own-tiktok', expectedHandle: 'loma.mornings' }
   const post = {
     ...{ id: 'p7', status: 'scheduled', planned: { state: 'scheduled' }, signedOut: ['tiktok'] },
