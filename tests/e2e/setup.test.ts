@@ -106,6 +106,9 @@ test('a brand that was typed and then passed by is saved at the end of the setup
   const { page } = await openPage(service.url, { newcomer: true })
   const wizard = page.getByRole('dialog', { name: 'Set up Radarez' })
   await wizard.getByLabel('Brand name').fill('Loma Garden')
+  // It is there again at the next start, so nobody has to decide about it.
+  const mayLeave = () => window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  expect(await page.evaluate(mayLeave)).toBe(true)
   await page.reload()
   await wizard.getByRole('button', { name: 'Skip setup' }).click()
   await wizard.getByRole('button', { name: 'Keep editing' }).click()

@@ -1,4 +1,5 @@
 import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
+import { closeDialogs } from '../../kit/modal-stack.ts'
 import { closeToast, showToast } from '../../kit/toast-stack.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 
@@ -24,6 +25,9 @@ export async function openPostAccount(
   const opened = await desktopBridge()
     ?.openAccountProfile?.({ ...target, platform, workspaceId })
     .catch(() => null)
+  // Its page says nothing of a new name, nor that this is another account. The settings do, and lead on from both.
+  if (opened?.status === 'wrong-account' && (await closeDialogs()))
+    location.hash = 'settings?section=accounts'
   return Boolean(opened)
 }
 

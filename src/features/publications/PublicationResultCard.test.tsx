@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import type { PageBridge } from '../../clients/desktop-bridge.ts'
 import { refreshPublicationHistory } from '../../clients/publication-history-client.ts'
@@ -76,6 +76,30 @@ test('a Short whose slideshow was edited since is sent by no press elsewhere tha
   await screen.rerender(buttons({ isEarlierVersion: true }))
   await screen.getByRole('button', { name: 'Details ansehen' }).click()
   expect(onOpen).toHaveBeenCalledWith('p5')
+})
+
+test('whoever renamed the account of a planned post is led to where its new name is taken over', async () => {
+  const account = { profileId: 'own-tiktok', expectedHandle: 'loma.mornings' }
+  const post = {
+    ...{ id: 'p7', status: 'scheduled', planned: { state: 'scheduled' }, signedOut: ['tiktok'] },
+    ...{ channels: { tiktok: { status: 'ready' } }, accountTargets: { tiktok: account } },
+  }
+  const openAccountProfile = vi.fn(async () => ({ status: 'login-required' }))
+  window.vazuvedDesktop = { openAccountProfile } as unknown as PageBridge
+  const before = location.hash
+  onTestFinished(() => {
+    location.hash = before
+  })
+  const screen = await render(
+    <PostStepButtons post={post as unknown as ListedPublication} most={1} onOpen={vi.fn()} />,
+  )
+  const reconnect = screen.getByRole('button', { name: 'Neu verbinden' })
+  await reconnect.click()
+  await expect.poll(() => openAccountProfile.mock.calls.length).toBe(1)
+  expect(location.hash).toBe(before)
+  openAccountProfile.mockResolvedValue({ status: 'wrong-account' })
+  await reconnect.click()
+  await expect.poll(() => location.hash).toBe('#settings?section=accounts')
 })
 
 test('until the list knows what became of the last step, a post offers no other', async () => {

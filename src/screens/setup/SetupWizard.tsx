@@ -206,6 +206,8 @@ export default function SetupWizard({
       onClose={close}
       dirty={!saving && !isDone && isChanged}
       dirtyMessage="Deine Markenangaben sind noch nicht gespeichert."
+      // It waits on this device, so whoever quits isn't asked about a draft that they don't have.
+      saved
       parted
       initialFocus=".setup-step input"
       head={
