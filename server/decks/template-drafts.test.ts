@@ -207,6 +207,11 @@ const unseen: { what: string; texts?: JsonRecord; design: SlideDesign; made: Sli
     design: { titleColor: dark, titleTextLook: 'tiktok-plain' },
     made: { titleColor: dark, titleTextLook: undefined },
   },
+  {
+    what: "a brand's red letters, which stand out from their shadow",
+    design: { titleColor: '#e0312b', titleTextLook: 'tiktok-plain' },
+    made: { titleColor: '#e0312b', titleTextLook: 'tiktok-plain' },
+  },
 ]
 for (const { what, texts, design, made } of unseen) {
   test(`can be read, or be made readable, in an own template's slideshow: ${what}`, async () => {

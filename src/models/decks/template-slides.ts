@@ -2,7 +2,7 @@ import { clipText } from '../core/clip-text.ts'
 import type { JsonRecord } from '../core/json.ts'
 import { clamp } from '../core/numbers.ts'
 import { oneLine } from '../core/text.ts'
-import { LIGHT_INK, readableInk, relativeLuminance } from '../design-check/contrast.ts'
+import { isDarkInk, relativeLuminance } from '../design-check/contrast.ts'
 import { inLanguage } from '../slide/hyphenation.ts'
 import { hasWholePhoto, showsPhoto, withPhoto } from '../slide/photo-crop.ts'
 import type { Slide, SlideDesign, TextRole } from '../slide/slide-types.ts'
@@ -230,8 +230,7 @@ function withClearLetters(slide: Slide): Slide {
   if (!design || !hasWholePhoto(slide)) return slide
   const blurred = TEXT_ROLES.filter(
     (role) =>
-      design[`${role}TextLook`] === 'tiktok-plain' &&
-      readableInk(relativeLuminance(textColor(design, role))) === LIGHT_INK,
+      design[`${role}TextLook`] === 'tiktok-plain' && isDarkInk(relativeLuminance(textColor(design, role))),
   )
   const clear = { ...design }
   for (const role of blurred) delete clear[`${role}TextLook`]

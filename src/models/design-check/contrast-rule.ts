@@ -6,6 +6,7 @@ import { parseTextSpans, serializeTextSpans } from '../slide/text-spans.ts'
 import {
   contrastRatio,
   DARK_INK,
+  isDarkInk,
   LIGHT_INK,
   LINT_MIN_CONTRAST,
   overlayStepFor,
@@ -135,7 +136,7 @@ function contrastFixes(check: SlideUnderCheck, item: TextItem, low: LowContrast)
     label,
     patch: patchOf(item, { ...changes, ...opacity }),
   })
-  const isDark = contrastRatio(text, relativeLuminance(DARK_INK))! < LINT_MIN_CONTRAST
+  const isDark = isDarkInk(text)
   const standing = item.base
     ? step('Textbox hinzufügen', { highlight: isDark ? 'light' : 'dark' })
     : step('Kontur hinzufügen', { strokeWidth: 0.08, strokeColor: isDark ? LIGHT_INK : DARK_INK })

@@ -29,6 +29,12 @@ export function readableInk(backgroundLuminance: number | null): string {
   return ratio(LIGHT_INK) >= ratio(DARK_INK) ? LIGHT_INK : DARK_INK
 }
 
+/** Whether letters are too dark to stand out from a dark shadow or ground. */
+export function isDarkInk(luminance: number | null): boolean {
+  const ratio = contrastRatio(luminance, relativeLuminance(DARK_INK))
+  return ratio !== null && ratio < LINT_MIN_CONTRAST
+}
+
 export interface OverlaySearch {
   /** Already part of the measured background. */
   overlay?: unknown
