@@ -1,13 +1,17 @@
 import { HASHTAG } from '../../../src/models/core/hashtags.ts'
 
+/** Nobody sees them, and a platform may leave them out: soft hyphens, marks of direction, control characters. */
+const INVISIBLE = /\p{Cf}|(?!\s)\p{Cc}/gu
+
 /** The form in which a caption is compared with what a platform makes of it: shortened, restyled, without hashtags. */
 export function captionKey(caption: unknown): string {
   return String(caption ?? '')
     .normalize('NFKC')
+    .replace(INVISIBLE, '')
     .replace(/[’‘´`]/g, "'")
     .replace(/[“”„]/g, '"')
     .replace(HASHTAG, ' ')
-    .replace(/(?:\p{Extended_Pictographic}|\uFE0F|\u200D)/gu, ' ')
+    .replace(/(?:\p{Extended_Pictographic}|\uFE0F)/gu, ' ')
     .replace(/(?:…|\.\.\.)\s*$/, '')
     .replace(/\s+/g, ' ')
     .trim()

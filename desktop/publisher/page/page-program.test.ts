@@ -121,6 +121,13 @@ const answers: [name: string, html: string, command: keyof PageCommands, request
       before,
       { diagnostics: { failures: ['Upload failed. Uploading…'], inProgress: true } },
     ],
+    [
+      'a caption is found though the platform left out what nobody sees in it',
+      '<p>Five breakfast ideas for busy mornings</p>',
+      'tiktok-post-detail',
+      { account: 'my.shop', caption: 'Five break\u00ADfast\u0000 ideas for\u200B busy mornings' },
+      { captionMatched: true },
+    ],
   ]
 for (const [name, html, command, request, answer] of answers) {
   test(name, async () => {
