@@ -35,7 +35,8 @@ type Event =
   | 'refuse chatgpt'
   /** Only the speed, which takes the first brand's choices along. */
   | 'client follows'
-  | `${'write with' | 'draw with' | 'lend' | 'client writes with' | 'replace'} ${Key}`
+  | 'write with chatgpt'
+  | `${'write with' | 'draw with' | 'lend' | 'client writes with' | 'remove' | 'replace'} ${Key}`
 
 const byGemini = ['write with gemini', 'sign in'] as const
 /** Whoever signs in to ChatGPT and out again finds each brand with the keys that were chosen for it. */
@@ -59,6 +60,27 @@ const signIns: { since: Event[]; writes: string; draws?: string; client?: string
   // By now it is another key, and a client's only where it was chosen for them.
   { since: [...byGemini, 'replace gemini', 'sign out'], writes: 'gemini' },
   { since: [...byGemini, 'replace gemini', 'client writes with gemini', 'sign out'], writes: 'openai' },
+  {
+    since: [
+      ...([...byGemini, 'refuse chatgpt', 'lend openai', 'replace gemini'] as const),
+      ...(['client writes with gemini', 'sign in', 'sign out'] as const),
+    ],
+    writes: 'openai',
+  },
+  { since: [...byGemini, 'sign out', 'remove gemini', 'replace gemini'], writes: 'openai' },
+  // The plan was chosen by hand, or signed in anew while it stood in for a key.
+  {
+    since: [
+      ...(['sign in', 'write with gemini', 'write with chatgpt'] as const),
+      ...(['client writes with gemini', 'sign out'] as const),
+    ],
+    writes: 'openai',
+  },
+  {
+    since: ['sign in', 'write with gemini', 'remove gemini', 'sign in', 'replace gemini'],
+    writes: 'chatgpt',
+    draws: 'chatgpt',
+  },
 ]
 
 for (const { since, writes, draws = 'openai', client } of signIns) {
@@ -75,6 +97,8 @@ for (const { since, writes, draws = 'openai', client } of signIns) {
         await routing.onSignedIn()
       } else if (event === 'sign out' || event.startsWith('re')) {
         if (event === 'sign out') there.delete('chatgpt')
+        else if (event.startsWith('remove')) there.delete(who)
+        else there.add(who)
         await connect([...there], { refused: event === 'refuse chatgpt' ? [who] : [] }, who)
       } else if (event === 'client follows') choose({ aiSpeed: 'thorough' }, 'client')
       else if (event.startsWith('draw')) choose({ imageProvider: who })

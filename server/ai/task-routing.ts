@@ -29,7 +29,7 @@ interface Choice {
   model: string
 }
 
-/** The key that was last chosen for a task. It is the brand's own until another one is stored in its place. */
+/** The key that a task has back after the ChatGPT plan. Once exchanged, it may be a client's. */
 type ChosenKey = Choice & { isOwn: boolean }
 
 /** Whoever was chosen for a task, then those who have stood in since. The last one does it. */
@@ -38,22 +38,23 @@ type Line = readonly Choice[]
 const PLAN: ProviderId = 'chatgpt'
 const USUAL_KEY: ProviderId = 'openai'
 
-const firstOf = (id: ProviderId, kind: TaskKind): Choice => {
-  const { models, imageModels } = PROVIDER_CATALOG[id]
-  return { provider: id, model: (kind === 'image' ? imageModels : models)?.[0] ?? '' }
-}
+const firstOf = ({ id, models, imageModels }: AiProvider, kind: TaskKind): Choice => ({
+  provider: id,
+  model: (kind === 'image' ? imageModels : models)?.[0] ?? '',
+})
 
 /**
  * The line of a task once something came or went:
  * 1. The first who can does it, so whoever stands in gives it back.
  * 2. If some were only refused, the first of them keeps it: whether to pay somebody else is the owner's decision.
- * 3. If all are gone, the key does it that was last chosen, and without that the ChatGPT plan, or any key. None pays
- *    that was chosen for other brands alone: it may be a client's.
+ * 3. If all are gone, the key that did it before a sign-in to the ChatGPT plan has it back. Without one, the plan stands
+ *    in for whoever was chosen, and until it is there a key. None pays that was chosen for other brands alone: it may be
+ *    a client's.
  */
 function lineAfter(
   { kind, able }: Task,
   line: Line,
-  chosenKeys: Line,
+  chosenKeys: readonly ChosenKey[],
   { providers, refused, drawless }: Connected,
   othersKeys: ReadonlySet<string | undefined>,
 ): Line {
@@ -66,16 +67,20 @@ function lineAfter(
     const first = some.find(canAnswer) ?? some.find(isThere)
     return first ? some.slice(0, some.indexOf(first) + 1) : []
   }
-  const mayPay = ({ provider }: Choice) => !othersKeys.has(provider)
+  const known = upToFirst(line)
+  if (known.length > 0) return known
+  const mayPay = ({ provider, isOwn }: ChosenKey) => isOwn || !othersKeys.has(provider)
+  const own = upToFirst([...line.slice(0, 1), ...chosenKeys.filter(mayPay)])
+  if (own.length > 0) return own
+  const others = Object.values(PROVIDER_CATALOG).map((provider) => firstOf(provider, kind))
   // In the order in which they are shown: the plan is the first.
-  const all = Object.values(PROVIDER_CATALOG).map(({ id }) => firstOf(id, kind))
-  const next = all.filter((choice) => canAnswer(choice) && mayPay(choice)).slice(0, 1)
+  const next = others.find((choice) => canAnswer(choice) && !othersKeys.has(choice.provider))
   const [chosen] = line
-  if (!chosen) return next
-  const own = [chosen, ...chosenKeys.filter(mayPay)]
-  const lines = [line, own, [...own, firstOf(PLAN, kind), ...next]].map(upToFirst)
-  const awaited = [...own, ...[firstOf(USUAL_KEY, kind)].filter(mayPay)]
-  return lines.find(({ length }) => length > 0) ?? awaited.slice(0, providers.has(PLAN) ? 1 : 2)
+  if (next) return chosen ? upToFirst([chosen, firstOf(PROVIDER_CATALOG[PLAN], kind), next]) : [next]
+  // What the plan did until it was signed out waits for a key of the usual provider, too.
+  const isNobodys = !providers.has(USUAL_KEY) && !othersKeys.has(USUAL_KEY)
+  const isForAnyKey = chosen?.provider === PLAN && !providers.has(PLAN) && isNobodys
+  return isForAnyKey ? [chosen, firstOf(PROVIDER_CATALOG[USUAL_KEY], kind)] : line.slice(0, 1)
 }
 
 function choiceOf(record: object, kind: TaskKind): Choice {
@@ -98,29 +103,19 @@ function lineOf(record: JsonRecord, kind: TaskKind): Line {
   // Earlier versions noted it in two places.
   const { provider, model, isPlans } = recordOf(recordOf(keyTasks)[kind])
   if (provider && !isPlans) return [{ provider: textForm(provider), model: textForm(model) }, now]
-  return listOf(planTasks).includes(kind) ? [firstOf(PLAN, kind), now] : [now]
+  return listOf(planTasks).includes(kind) ? [firstOf(PROVIDER_CATALOG[PLAN], kind), now] : [now]
 }
 
-/** Only a choice changes them. A sign-in to the plan, which then does the tasks, leaves them alone. */
+/** Whoever signs in to the plan keeps them for later. Whoever chooses it forgets them. */
 function chosenKeysOf(record: JsonRecord, changedKey?: string): Record<TaskKind, ChosenKey[]> {
   const keysFor = (kind: TaskKind): ChosenKey[] => {
     const [chosen] = lineOf(record, kind)
     if (chosen && chosen.provider !== PLAN) return [{ ...chosen, isOwn: true }]
-    // What is stored while the plan is at work may be a client's.
-    const replaced = choiceOf(record, kind).provider === PLAN ? changedKey : null
     const known = listOf(recordOf(record.chosenKeys)[kind]) as ChosenKey[]
-    return known.map((key) => ({ ...key, isOwn: key.isOwn && key.provider !== replaced }))
+    return known.map((key) => ({ ...key, isOwn: key.isOwn && key.provider !== changedKey }))
   }
   return { text: keysFor('text'), vision: keysFor('vision'), image: keysFor('image') }
 }
-
-const fieldsFor = (kind: TaskKind, { provider, model }: Choice) => ({
-  [`${kind}Provider`]: provider,
-  [`${kind}Model`]: model,
-})
-
-const chatgptRoutingAfterSignIn = <Preferences extends object>(preferences: Preferences): Preferences =>
-  Object.assign({ ...preferences }, ...tasks.map(({ kind }) => fieldsFor(kind, firstOf(PLAN, kind))))
 
 function fieldsOf(lineFor: (task: Task) => Line): JsonRecord {
   const fields: JsonRecord = {}
@@ -129,7 +124,7 @@ function fieldsOf(lineFor: (task: Task) => Line): JsonRecord {
     const line = lineFor(task)
     const now = line.at(-1)
     if (!now) continue
-    Object.assign(fields, fieldsFor(task.kind, now))
+    Object.assign(fields, { [`${task.kind}Provider`]: now.provider, [`${task.kind}Model`]: now.model })
     standsInFor[task.kind] = line.slice(0, -1)
   }
   return { ...fields, standsInFor }
@@ -191,12 +186,12 @@ export function createTaskRouting({
       store.put('ai-connection', { id: 'providers', connected: [...able.providers] })
       store.transaction(() => {
         const brands = [firstBrand(), ...ownBrands()]
-        const chosen = brands.flatMap((record) => [lineOf(record, 'text')[0], lineOf(record, 'image')[0]])
+        const chosenFor = (record: JsonRecord) =>
+          (['text', 'image'] as const).map((kind) => lineOf(record, kind)[0]?.provider)
         for (const record of brands) {
+          const othersKeys = new Set(brands.flatMap(chosenFor))
+          for (const id of [PLAN, ...chosenFor(record)]) othersKeys.delete(id)
           const chosenKeys = chosenKeysOf(record, changedKey)
-          const own = Object.values(chosenKeys).flatMap((keys) => keys.filter(({ isOwn }) => isOwn))
-          const othersKeys = new Set(chosen.map((choice) => choice?.provider))
-          for (const id of [PLAN, ...own.map(({ provider }) => provider)]) othersKeys.delete(id)
           const lineFor = (task: Task) =>
             lineAfter(task, lineOf(record, task.kind), chosenKeys[task.kind], able, othersKeys)
           const after = { ...record, ...fieldsOf(lineFor), chosenKeys }
@@ -206,27 +201,32 @@ export function createTaskRouting({
       onSettled()
     },
     async onSignedIn() {
-      this.choose(LEGACY_WORKSPACE_ID, chatgptRoutingAfterSignIn(preferencesOf()))
+      const record = firstBrand()
+      const fields = fieldsOf(({ kind }) => [firstOf(PROVIDER_CATALOG[PLAN], kind)])
+      write({ ...record, ...fields, chosenKeys: chosenKeysOf(record) })
       await this.settle()
     },
     choose(workspaceId, preferences, { isLent = false } = {}) {
       const before = preferencesOf(workspaceId)
       const record = recordFor(workspaceId)
+      const chosenKeys = chosenKeysOf(record)
       const fields = fieldsOf(({ kind }) => {
         const [now, next] = [choiceOf(before, kind), choiceOf(preferences, kind)]
         // The page sends all of them along. Whoever is left where they are was not chosen.
-        if (isDeepStrictEqual(now, next)) return lineOf(record, kind)
-        return isLent ? [...lineOf(record, kind), next] : [next]
+        if (now.provider === next.provider && now.model === next.model) return lineOf(record, kind)
+        if (isLent) return [...lineOf(record, kind), next]
+        chosenKeys[kind] = []
+        return [next]
       })
       const kept = workspaceId === LEGACY_WORKSPACE_ID ? firstBrand() : { id: workspaceId }
-      write({ ...kept, ...fields, ...preferences, chosenKeys: chosenKeysOf(record) })
+      write({ ...kept, ...fields, ...preferences, chosenKeys })
     },
     movedFrom(workspaceId) {
       const record = recordFor(workspaceId)
       const connected = listOf(store.get('ai-connection', 'providers')?.connected)
       const done = tasks.filter(({ kind }) => connected.includes(choiceOf(record, kind).provider))
-      const chosen = done.flatMap(({ kind }) => lineOf(record, kind).slice(0, 1))
-      return findProvider(chosen.find(({ provider }) => !connected.includes(provider))?.provider)?.id ?? null
+      const chosen = done.flatMap(({ kind }) => lineOf(record, kind)[0]?.provider ?? [])
+      return findProvider(chosen.find((id) => !connected.includes(id)))?.id ?? null
     },
   }
 }
