@@ -110,7 +110,7 @@ export function createAiProviderRoutes(options: AiProviderRoutesOptions): RouteH
     }
     if (input.action === 'remove') {
       const removed = await credentials.remove(provider.id)
-      await settleTasks()
+      await settleTasks(provider.id)
       return { ...removed }
     }
     if (input.action === 'test') {
@@ -127,13 +127,13 @@ export function createAiProviderRoutes(options: AiProviderRoutesOptions): RouteH
     if (input.validate === true) await testKey(provider.id, { apiKey })
     const stored = await credentials.set(provider.id, apiKey)
     if (input.validate === true) credentials.markTested(provider.id, true)
-    await settleTasks()
+    await settleTasks(provider.id)
     return input.validate === true ? { ...stored, valid: true } : { ...stored }
   }
 
   /** The key is stored or gone, whatever becomes of the tasks. */
-  const settleTasks = () =>
-    routing.settle().catch((error) => console.error('AI tasks not moved:', messageOf(error)))
+  const settleTasks = (changedKey?: string) =>
+    routing.settle(changedKey).catch((error) => console.error('AI tasks not moved:', messageOf(error)))
 
   async function savePreferences(id: string, input: JsonRecord): Promise<AiPreferences> {
     const isLent = input.isLent === true

@@ -12,7 +12,6 @@ import { codexRouteOf, createAiPreferences } from './ai-preferences.ts'
 import { type AiProviderRoutesOptions, createAiProviderRoutes } from './ai-provider-routes.ts'
 import { type AiRouter, createAiRouter, withChatGPTRoute } from './ai-router.ts'
 import type { CodexRoute, SpeedStep } from './ai-speed.ts'
-import { followSignIn } from './chatgpt/chatgpt-preferences.ts'
 import { createChatGPTRoute } from './chatgpt/chatgpt-routes.ts'
 import { type ChatGPTCodex, createChatGPTCodex } from './chatgpt/chatgpt-runtime.ts'
 import type { RefusedSignIn } from './chatgpt/chatgpt-status.ts'
@@ -84,7 +83,8 @@ export function createAi({ core, credentials, tasks, workspaceFor, ...others }: 
     data,
     root,
     refusedSignIn: refusedSignIn(store, routing.settle),
-    ...followSignIn(store, routing.settle),
+    onSignedIn: () => routing.onSignedIn(),
+    onSignedOut: () => routing.settle(),
   })
   const router = withChatGPTRoute(createAiRouter({ credentials }), chatgpt)
 

@@ -29,6 +29,9 @@ interface Choice {
   model: string
 }
 
+/** The key that a task has back after the ChatGPT plan. Once exchanged, it may be a client's. */
+type ChosenKey = Choice & { isOwn: boolean }
+
 /** Whoever was chosen for a task, then those who have stood in since. The last one does it. */
 type Line = readonly Choice[]
 
@@ -44,12 +47,14 @@ const firstOf = ({ id, models, imageModels }: AiProvider, kind: TaskKind): Choic
  * The line of a task once something came or went:
  * 1. The first who can does it, so whoever stands in gives it back.
  * 2. If some were only refused, the first of them keeps it: whether to pay somebody else is the owner's decision.
- * 3. If all are gone, the ChatGPT plan stands in for whoever was chosen, and until it is there a key, but none that was
- *    chosen for other brands alone: it may be a client's.
+ * 3. If all are gone, the key that did it before a sign-in to the ChatGPT plan has it back. Without one, the plan stands
+ *    in for whoever was chosen, and until it is there a key. None pays that was chosen for other brands alone: it may be
+ *    a client's.
  */
 function lineAfter(
   { kind, able }: Task,
   line: Line,
+  chosenKeys: readonly ChosenKey[],
   { providers, refused, drawless }: Connected,
   othersKeys: ReadonlySet<string | undefined>,
 ): Line {
@@ -64,6 +69,9 @@ function lineAfter(
   }
   const known = upToFirst(line)
   if (known.length > 0) return known
+  const mayPay = ({ provider, isOwn }: ChosenKey) => isOwn || !othersKeys.has(provider)
+  const own = upToFirst([...line.slice(0, 1), ...chosenKeys.filter(mayPay)])
+  if (own.length > 0) return own
   const others = Object.values(PROVIDER_CATALOG).map((provider) => firstOf(provider, kind))
   // In the order in which they are shown: the plan is the first.
   const next = others.find((choice) => canAnswer(choice) && !othersKeys.has(choice.provider))
@@ -98,6 +106,17 @@ function lineOf(record: JsonRecord, kind: TaskKind): Line {
   return listOf(planTasks).includes(kind) ? [firstOf(PROVIDER_CATALOG[PLAN], kind), now] : [now]
 }
 
+/** Whoever signs in to the plan keeps them for later. Whoever chooses it forgets them. */
+function chosenKeysOf(record: JsonRecord, changedKey?: string): Record<TaskKind, ChosenKey[]> {
+  const keysFor = (kind: TaskKind): ChosenKey[] => {
+    const [chosen] = lineOf(record, kind)
+    if (chosen && chosen.provider !== PLAN) return [{ ...chosen, isOwn: true }]
+    const known = listOf(recordOf(record.chosenKeys)[kind]) as ChosenKey[]
+    return known.map((key) => ({ ...key, isOwn: key.isOwn && key.provider !== changedKey }))
+  }
+  return { text: keysFor('text'), vision: keysFor('vision'), image: keysFor('image') }
+}
+
 function fieldsOf(lineFor: (task: Task) => Line): JsonRecord {
   const fields: JsonRecord = {}
   const standsInFor: JsonRecord = {}
@@ -120,8 +139,10 @@ interface TaskRoutingOptions {
 }
 
 export interface TaskRouting {
-  /** Called whenever a provider came or went. */
-  settle(): Promise<void>
+  /** Called whenever a provider came or went, with the provider whose key was stored or removed. */
+  settle(changedKey?: string): Promise<void>
+  /** Whoever signs in has chosen the plan for the first brand. What it did for others finds its way by itself. */
+  onSignedIn(): Promise<void>
   /** Saves what a brand's owner chose. Who is only lent a task gives it back. */
   choose(workspaceId: string, preferences: AiPreferences, options?: { isLent?: boolean }): void
   /** The provider that is gone, while others do what it was chosen for. */
@@ -159,7 +180,7 @@ export function createTaskRouting({
   }
 
   return {
-    async settle() {
+    async settle(changedKey) {
       const able = await connected()
       // Every open window hears that something came or went.
       store.put('ai-connection', { id: 'providers', connected: [...able.providers] })
@@ -170,24 +191,35 @@ export function createTaskRouting({
         for (const record of brands) {
           const othersKeys = new Set(brands.flatMap(chosenFor))
           for (const id of [PLAN, ...chosenFor(record)]) othersKeys.delete(id)
-          const lineFor = (task: Task) => lineAfter(task, lineOf(record, task.kind), able, othersKeys)
-          const after = { ...record, ...fieldsOf(lineFor) }
+          const chosenKeys = chosenKeysOf(record, changedKey)
+          const lineFor = (task: Task) =>
+            lineAfter(task, lineOf(record, task.kind), chosenKeys[task.kind], able, othersKeys)
+          const after = { ...record, ...fieldsOf(lineFor), chosenKeys }
           if (!isDeepStrictEqual(after, record)) write(after)
         }
       })
       onSettled()
     },
+    async onSignedIn() {
+      const record = firstBrand()
+      const fields = fieldsOf(({ kind }) => [firstOf(PROVIDER_CATALOG[PLAN], kind)])
+      write({ ...record, ...fields, chosenKeys: chosenKeysOf(record) })
+      await this.settle()
+    },
     choose(workspaceId, preferences, { isLent = false } = {}) {
       const before = preferencesOf(workspaceId)
       const record = recordFor(workspaceId)
+      const chosenKeys = chosenKeysOf(record)
       const fields = fieldsOf(({ kind }) => {
         const [now, next] = [choiceOf(before, kind), choiceOf(preferences, kind)]
         // The page sends all of them along. Whoever is left where they are was not chosen.
         if (now.provider === next.provider && now.model === next.model) return lineOf(record, kind)
-        return isLent ? [...lineOf(record, kind), next] : [next]
+        if (isLent) return [...lineOf(record, kind), next]
+        chosenKeys[kind] = []
+        return [next]
       })
       const kept = workspaceId === LEGACY_WORKSPACE_ID ? firstBrand() : { id: workspaceId }
-      write({ ...kept, ...fields, ...preferences })
+      write({ ...kept, ...fields, ...preferences, chosenKeys })
     },
     movedFrom(workspaceId) {
       const record = recordFor(workspaceId)

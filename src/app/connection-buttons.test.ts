@@ -32,6 +32,8 @@ beforeAll(async () => {
   world = await openConnectionWorld()
   brand = (await world.ask('/api/workspaces', { name: 'Kiln' })).workspace.id
   client = (await world.ask('/api/workspaces', { name: 'Client' })).workspace.id
+  // Neither follows the first brand's keys.
+  for (const each of [brand, client]) await choose({ textProvider: 'chatgpt', textModel: 'other' }, each)
 })
 afterAll(async () => {
   vi.unstubAllGlobals()
@@ -254,9 +256,9 @@ async function happen(event: Event): Promise<unknown> {
   }
 }
 
-async function whoIsAsked(): Promise<string> {
+async function whoIsAsked(workspaceId = brand): Promise<string> {
   const before = await world.ai.asked()
-  await world.ai.use(brand)
+  await world.ai.use(workspaceId)
   const after = await world.ai.asked()
   return Object.keys(after).find((name) => after[name] !== before[name]) ?? 'nobody'
 }
@@ -324,6 +326,21 @@ describe('the texts of a brand', () => {
       expect(preferences?.textProvider).toBe(stays)
       if (stays === chosen) expect(preferences?.textModel).toBe('my-model')
     })
+  }
+})
+
+test('whoever signs in to ChatGPT and out again has the first brand’s key back, unless it is a client’s by now', async () => {
+  setActiveWorkspace()
+  await mend()
+  await choose({ textProvider: 'openai', imageProvider: 'openai' })
+  await choose({ textProvider: 'anthropic', textModel: 'my-model' })
+  for (const asks of ['anthropic', 'openai']) {
+    await happen('sign in')
+    expect(await whoIsAsked('main')).toBe('chatgpt')
+    if (asks === 'openai')
+      for (const event of ['save anthropic', 'client writes anthropic'] as const) await happen(event)
+    await happen('sign out')
+    expect(await whoIsAsked('main')).toBe(asks)
   }
 })
 
