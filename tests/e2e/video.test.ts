@@ -118,6 +118,9 @@ test('a slideshow becomes a video, edited by mouse and keyboard, and its file sh
   await page.getByRole('tab', { name: 'Untertitel' }).click()
   await button('Untertitel aus Slide-Text').click()
   await button('Karaoke').first().click()
+  // Its panel scrolls, never the page, which would take the timeline along.
+  await page.getByRole('tabpanel').getByRole('button', { name: 'Mehr' }).click()
+  expect(await page.evaluate(() => document.documentElement.scrollHeight - innerHeight)).toBe(0)
 
   // The second slide gets longer, then loses its second half.
   const end = await page.getByRole('slider', { name: 'Dauer von Slide 2' }).boundingBox()
