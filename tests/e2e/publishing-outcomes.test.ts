@@ -7,7 +7,7 @@ import { projectFromSlides } from '../../src/models/video/project-reconcile.ts'
 import { commit } from '../../src/models/video/video-project.ts'
 import { sendAsDesktop } from '../support/desktop-in-page.ts'
 import { makePost, planPost } from '../support/make-post.ts'
-import { openDraft } from '../support/open-draft.ts'
+import { loadAnew, openDraft } from '../support/open-draft.ts'
 import { closeBrowser, openPage } from '../support/open-page.ts'
 import { openPublishing } from '../support/publishing-page.ts'
 import { chooseText } from '../support/slide-fields.ts'
@@ -23,9 +23,7 @@ beforeAll(async () => {
   page = opened.page
 })
 // A dialog that a failed test left open would fail all that follow.
-beforeEach(async () => {
-  await page.reload()
-})
+beforeEach(() => loadAnew(page, 'library'))
 afterAll(async () => {
   await closeBrowser()
   await service.stop()

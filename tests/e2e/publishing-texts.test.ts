@@ -6,7 +6,7 @@ import type { ScheduleJob } from '../../src/models/planning/schedule-job.ts'
 import type { ListedPublication } from '../../src/models/publishing/listed-publication.ts'
 import { projectFromSlides } from '../../src/models/video/project-reconcile.ts'
 import { makePost, planPost } from '../support/make-post.ts'
-import { openDraft } from '../support/open-draft.ts'
+import { loadAnew, openDraft } from '../support/open-draft.ts'
 import { closeBrowser } from '../support/open-page.ts'
 import { openPublishing } from '../support/publishing-page.ts'
 import type { RunningService } from '../support/start-service.ts'
@@ -21,9 +21,7 @@ beforeAll(async () => {
   page = opened.page
 })
 // A dialog that a failed test left open would fail all that follow.
-beforeEach(async () => {
-  await page.reload()
-})
+beforeEach(() => loadAnew(page, 'library'))
 afterAll(async () => {
   await closeBrowser()
   await service.stop()
@@ -530,8 +528,7 @@ test('further channels are part of what “Send now” means, and none of them i
   await button('Send to LinkedIn').click()
   await page.getByText('Not sent: These slides are already published on LinkedIn').waitFor()
   await page.getByText('LinkedIn: Published').waitFor()
-  await page.goto(`${service.url}/#published-library`)
-  await page.reload()
+  await loadAnew(page, 'published-library')
   const others = page.getByRole('heading', { name: 'More channels 1' })
   await others.waitFor()
   await button(/^Needs you/).click()

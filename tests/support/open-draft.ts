@@ -7,3 +7,10 @@ export async function openDraft(page: Page, title: string | RegExp): Promise<voi
   // Until then, the list's own buttons would be pressed.
   await page.locator('[data-page=studio]').waitFor()
 }
+
+/** Loads an address anew. What the page shows until then isn't loaded once more, nor the address shown in it before. */
+export async function loadAnew(page: Page, hash: string): Promise<void> {
+  const { origin } = new URL(page.url())
+  await page.goto('about:blank')
+  await page.goto(`${origin}/#${hash}`)
+}
