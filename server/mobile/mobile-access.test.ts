@@ -384,7 +384,11 @@ test('switching access off answers at once, ends live streams and forgets every 
   const startedAt = performance.now()
   expect((await act('disable')).body).toMatchObject({ enabled: false, urls: [], connectedDevices: 0 })
   expect(performance.now() - startedAt).toBeLessThan(3000)
-  await expect(reader.read()).rejects.toThrow()
+  // What was sent before may still arrive.
+  const readToTheEnd = async () => {
+    while (!(await reader.read()).done);
+  }
+  await expect(readToTheEnd()).rejects.toThrow()
 
   await act('enable')
   expect(await rawStatus('/api/health', { Host: new URL(gate()).host, Cookie: cookie })).toBe(401)

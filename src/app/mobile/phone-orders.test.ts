@@ -163,10 +163,8 @@ beforeAll(async () => {
   await askAsPhone('/mobile/pair', { method: 'POST', headers, body: JSON.stringify(pairing) })
   await initMobileAccess()
 })
-afterAll(async () => {
-  vi.unstubAllGlobals()
-  await service.stop()
-})
+// The phone's page looks after its pairing to the end: what it needs stays there.
+afterAll(() => service.stop())
 
 async function read(id: string): Promise<ListedPublication> {
   const { publications } = await (await fetch('/api/publications')).json()
