@@ -25,7 +25,12 @@ export function useActivityFeed(workspaceId: string): FollowedFeed {
   useEffect(() => {
     const followed = followActivity({
       workspaceId,
-      onItems: (items, elsewhere) => setFeed({ items, elsewhere }),
+      // The same feed while nothing in it changes: every page shows something of it, and would draw itself anew.
+      onItems: (items, elsewhere) =>
+        setFeed((last) => {
+          const feed = { items, elsewhere }
+          return JSON.stringify(last) === JSON.stringify(feed) ? last : feed
+        }),
       onFinished: setFinished,
     })
     feed.current = followed

@@ -17,12 +17,15 @@ export function createBrandCommands(app: AppController): BrandCommands {
   const read = first?.read ?? createStateReader()
   const parts = new Set<BrandPart>()
   const seen = new Map<string, Draft>()
+  /** A part is wanted that nobody has asked for yet. */
+  let isPartMissing = false
 
   if (first) {
     app.update({ brandState: first.state, brandForm: brandFromState(null, first.state), ready: true })
   }
 
   async function refresh(signal?: AbortSignal) {
+    isPartMissing = false
     const { state, changed } = await read({ signal, parts })
     if (changed && !signal?.aborted) {
       app.update(({ brandForm }) => ({ brandState: state, brandForm: brandFromState(brandForm, state) }))
@@ -47,8 +50,12 @@ export function createBrandCommands(app: AppController): BrandCommands {
     needPart(part) {
       if (parts.has(part)) return
       parts.add(part)
-      // A failed read is repeated from time to time, with this part.
-      if (app.get().brandState) catchUp()
+      isPartMissing = true
+      // One read serves all that a page wants at once, also that of the page itself. A failed one is repeated from time
+      // to time, with this part.
+      queueMicrotask(() => {
+        if (isPartMissing && app.get().brandState) catchUp()
+      })
     },
     catchUp,
     async readDraft(id) {

@@ -1,5 +1,5 @@
 import type { PageBridge } from '../../clients/desktop-bridge.ts'
-import { subscribeChanges } from '../../clients/live-events.ts'
+import { changesConnected, subscribeChanges } from '../../clients/live-events.ts'
 import { type PublishNative, startPublication } from '../../clients/start-publication.ts'
 import { requestId } from '../../clients/workspace-scope.ts'
 import { isForwardedMethod } from '../../models/bridge/forwarded-methods.ts'
@@ -8,6 +8,8 @@ import { type JsonRecord, listOf } from '../../models/core/json.ts'
 import { mobileRequest } from './mobile-request.ts'
 
 const TICK_MS = 3000
+/** While no phone is let in, nobody asks for anything, and the service tells when that changes. */
+const IDLE_TICK_MS = 30_000
 const NOT_AVAILABLE = 'Diese Funktion ist in der Mac-App noch nicht verfügbar.'
 
 interface ClaimedCommand {
@@ -27,6 +29,9 @@ export function startDispatcher(native: PageBridge): void {
   /** Results that the service has not confirmed yet, by command. A command never runs twice for a lost answer. */
   const receipts = new Map<string, JsonRecord>()
   let working = false
+  /** Whether phones are let in. */
+  let isEnabled = true
+  let askedAt = 0
 
   async function report(): Promise<void> {
     for (const [id, receipt] of [...receipts]) {
@@ -54,8 +59,10 @@ export function startDispatcher(native: PageBridge): void {
   }
 
   async function tick(): Promise<void> {
+    askedAt = Date.now()
     try {
       const { enabled } = await mobileRequest('mobile-commands/heartbeat', { instanceId })
+      isEnabled = enabled !== false
       await report()
       if (enabled) await work()
     } catch {
@@ -64,10 +71,15 @@ export function startDispatcher(native: PageBridge): void {
   }
 
   void tick()
-  setInterval(tick, TICK_MS)
+  setInterval(() => {
+    const isIdle = !isEnabled && receipts.size === 0 && changesConnected()
+    if (!isIdle || Math.abs(Date.now() - askedAt) >= IDLE_TICK_MS) void tick()
+  }, TICK_MS)
   // Somebody looks at a phone and waits.
-  subscribeChanges((_, { kinds }) => {
-    if (listOf(kinds).includes('mobile-command')) void tick()
+  subscribeChanges((frame, { kinds }) => {
+    const isMeant = listOf(kinds).some((kind) => kind === 'mobile-command' || kind === 'mobile-access')
+    // Nobody told of the changes before a greeting.
+    if (isMeant || (frame === 'hello' && !isEnabled)) void tick()
   })
 }
 
