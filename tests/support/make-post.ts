@@ -25,6 +25,9 @@ const accountTargets: JsonRecord = {
   tiktok: { profileId: 'own-tiktok', expectedHandle },
   instagram: { profileId: 'own-instagram', expectedHandle },
 }
+/** One that no other post has. Titles may name no year, and one in forty of these ids does. */
+export const newTitle = (): string => `Kaffee ${crypto.randomUUID().replaceAll('2', 'z')}`
+
 /** The first two are those of a request that names none. */
 let pictures = 2
 

@@ -2,7 +2,7 @@ import { request as httpRequest } from 'node:http'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { sendAsDesktop } from '../../../tests/support/desktop-in-page.ts'
 import { openStreams } from '../../../tests/support/live-streams.ts'
-import { makePost } from '../../../tests/support/make-post.ts'
+import { makePost, newTitle } from '../../../tests/support/make-post.ts'
 import { HOME_NETWORK } from '../../../tests/support/phone-door.ts'
 import { type RunningService, restarted, startService } from '../../../tests/support/start-service.ts'
 import { actOnPost } from '../../features/publications/post-actions.ts'
@@ -184,7 +184,7 @@ const rows = states.map((row) => ({ ...row, does: row.computer.join(', ') }))
 
 test.each(rows)('a post that a phone sends to a computer that $does', async ({ computer, says, offers }) => {
   sent = []
-  const { post } = await makePost(service, `Kaffee ${crypto.randomUUID()}`)
+  const { post } = await makePost(service, newTitle())
 
   expect(await order(post.id, computer)).toBe(says)
   const offered = postSteps(await read(post.id)).filter((step) => !COMPUTER_ONLY.has(step))

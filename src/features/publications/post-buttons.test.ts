@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type Outcome, sendAsDesktop } from '../../../tests/support/desktop-in-page.ts'
-import { makePost, planPost } from '../../../tests/support/make-post.ts'
+import { makePost, newTitle, planPost } from '../../../tests/support/make-post.ts'
 import { type RunningService, startService } from '../../../tests/support/start-service.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { type PostState, type PostStep, postState, postSteps } from '../../models/publishing/post-steps.ts'
@@ -123,7 +123,7 @@ const read = async (id: string) =>
 
 async function reach({ sent, since }: State): Promise<ListedPublication> {
   const [tiktok, instagram] = sent ?? []
-  const made = await makePost(service, `Kaffee ${crypto.randomUUID()}`, {
+  const made = await makePost(service, newTitle(), {
     sent: tiktok && instagram && { tiktok, instagram },
   })
   await since?.(made)
