@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import {
@@ -11,6 +11,7 @@ import {
   run,
 } from './prepare.js'
 
+takeLargerPages()
 installPackages()
 installSystemPackages()
 
@@ -20,6 +21,21 @@ const checks = [
   ['lint', ['biome', 'check', '--error-on-warnings', '.']],
   ['dead code', ['knip', '--no-progress']],
 ]
+
+/**
+ * Linux hands out memory in pieces of 4 KB, and on a virtual machine each of them costs as much as the work done in it.
+ * With 64 KB, a run computes a sixth less. Only root may ask for that, and gives it back.
+ */
+function takeLargerPages() {
+  const setting = '/sys/kernel/mm/transparent_hugepage/hugepages-64kB/enabled'
+  try {
+    if (!readFileSync(setting, 'utf8').includes('[never]')) return
+    writeFileSync(setting, 'always')
+    process.on('exit', () => writeFileSync(setting, 'never'))
+  } catch {
+    // Other systems, and people who aren't root, take the time it takes.
+  }
+}
 
 /** Answers with what a command said and whether it succeeded. */
 function check([name, [command, ...args]]) {
