@@ -49,6 +49,9 @@ test('an older copy stays one until all its plans wait for their owner, whatever
   // The first computer may still send what is planned.
   expect(whileOpen((age) => age.accept(), 'second')).toBe(true)
   expect(whileOpen(change, 'second')).toBe(false)
+  // So may the second, however often the same work goes to and fro.
+  expect(whileOpen((age) => age.accept())).toBe(true)
+  expect(whileOpen((age) => age.accept(), 'second')).toBe(true)
   // Whoever moves to a new computer takes the file along, too.
   expect(whileOpen((age) => age.accept(), 'third', 'second')).toBe(true)
   expect(whileOpen(change, 'third', 'second')).toBe(false)

@@ -56,12 +56,14 @@ function wasCopied(file: string, writtenAt: unknown): boolean {
 export function createLibraryAge(store: CoreStore, file: string, computer = thisComputer()): LibraryAge {
   let isNoted = false
 
-  const own = () => store.list<{ id: string; age: number }>(KIND)[0]
+  /** With the computer that counted last. Earlier versions noted that beside the library alone. */
+  const own = () => store.list<{ id: string; age: number; computer?: string }>(KIND)[0]
 
   function looksOlder(): boolean {
     const library = own()
-    const { computer: last, number, place, writtenAt, ...libraries } = known(file)
-    // Whoever moves to a new computer takes all files along, and the old one may still send.
+    const { computer: noted, number, place, writtenAt, ...libraries } = known(file)
+    // Whoever moves to a new computer, or copies their work to and fro, may still send from the other one.
+    const last = library?.computer ?? noted
     if (computer && last && last !== computer) return true
     // Copies from before they were counted have no id.
     if (!library) return Object.keys(libraries).length > 0
@@ -85,7 +87,7 @@ export function createLibraryAge(store: CoreStore, file: string, computer = this
       const { id, age } = own() ?? { id: randomUUID(), age: 0 }
       const next = Math.max(age, Number(libraries[id]) || 0) + 1
       // The library first: after a power cut it must not look older than it is.
-      store.putRow(KIND, { id, age: next })
+      store.putRow(KIND, { id, age: next, ...(computer && { computer }) })
       // Emptied by a power cut, it would know no library any more.
       const fresh = openSync(`${file}.new`, 'w', 0o600)
       try {

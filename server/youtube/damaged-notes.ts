@@ -6,18 +6,18 @@ import type { WorkRecord, WorkRecords } from './workflow-records.ts'
 
 interface NotesParts {
   records: Pick<WorkRecords, 'all' | 'replaceDamaged'>
-  publisher: Pick<ShortPublisher, 'readState' | 'replaceDamaged'>
+  publisher: Pick<ShortPublisher, 'toldClaims' | 'replaceDamaged'>
   publications: () => readonly StoredPublication[]
   newRecord: (publication: StoredPublication, channelId: string | undefined) => WorkRecord
 }
 
 /**
- * For the start. One file tells what becomes of each Short, another what YouTube has heard of: a damaged one is made anew
- * from the other. What neither can tell is unclear, so nothing goes out twice.
+ * For the start. One file tells what becomes of each Short, another what YouTube has heard of: one that is damaged or gone
+ * is made anew from the other. What neither can tell is unclear, so nothing goes out twice.
  */
 export function restoreShortNotes({ records, publisher, publications, newRecord }: NotesParts) {
   const areRecordsNew = records.replaceDamaged(() => {
-    const claims = readableClaims(publisher)
+    const claims = publisher.toldClaims()
     return publications()
       .filter(({ youtubeEnabled }) => youtubeEnabled === true)
       .sort((a, b) => (a.createdAt < b.createdAt ? -1 : 1))
@@ -32,18 +32,9 @@ export function restoreShortNotes({ records, publisher, publications, newRecord 
         }
       })
   })
-  // Only now: while both are damaged, an empty list here would say that nothing was ever sent.
+  // Only now: while neither tells anything, an empty list here would say that nothing was ever sent.
   const areClaimsNew = publisher.replaceDamaged(() => records.all().filter(mayBeOnYoutube).map(claimOf))
   return areRecordsNew || areClaimsNew ? 'Damaged notes of Shorts are set aside and made anew.' : undefined
-}
-
-function readableClaims(publisher: NotesParts['publisher']): readonly UploadClaim[] | null {
-  try {
-    return publisher.readState().records
-  } catch (error) {
-    if (error instanceof SyntaxError) return null
-    throw error
-  }
 }
 
 function outcomeOf(claim: UploadClaim): Partial<WorkRecord> {

@@ -446,6 +446,7 @@ export function createYoutubeShortPublisher({
       }),
 
     readState: () => file.read(),
+    toldClaims: () => file.told()?.records ?? null,
     replaceDamaged: (anew: () => UploadClaim[]) =>
       file.replaceDamaged(() => ({ version: 1, records: anew() })),
   }

@@ -1,6 +1,7 @@
 import {
   closeSync,
   copyFileSync,
+  existsSync,
   fsyncSync,
   mkdirSync,
   openSync,
@@ -22,10 +23,14 @@ export interface StateFile<State> {
   read(): Readonly<State>
   /** For what is only shown: while the file is damaged, what it held before. */
   lastKnown(): Readonly<State>
+  /** Null where the file itself tells nothing: it is damaged, or gone. */
+  told(): Readonly<State> | null
   change<T>(edit: (state: State) => T): T
   /** Changes with every write, also one by another program. */
   revision(): string
-  /** For the start: a damaged file is kept beside the one that takes its place. Answers whether there was one. */
+  /**
+   * For the start: a file that tells nothing is made anew. A damaged one is kept beside it. Answers whether there was one.
+   */
   replaceDamaged(anew: () => State): boolean
 }
 
@@ -56,18 +61,22 @@ export function openStateFile<State>({
     return state
   }
 
-  function lastKnown(): State {
+  function readUnlessDamaged(): State | null {
     try {
       return read()
     } catch (error) {
       if (!(error instanceof SyntaxError)) throw error
-      return known?.state ?? parse(undefined)
+      return null
     }
   }
+
+  const lastKnown = () => readUnlessDamaged() ?? known?.state ?? parse(undefined)
+  const told = () => (keyOf(file) ? readUnlessDamaged() : null)
 
   return {
     read,
     lastKnown,
+    told,
     change(edit) {
       const state = structuredClone(read())
       const result = edit(state)
@@ -86,16 +95,13 @@ export function openStateFile<State>({
       return String(generation)
     },
     replaceDamaged(anew) {
-      try {
-        read()
-        return false
-      } catch (error) {
-        if (!(error instanceof SyntaxError)) throw error
-      }
+      if (told()) return false
+      const isDamaged = existsSync(file)
       const text = textOf(anew())
-      copyFileSync(file, `${file}.unreadable-${new Date().toISOString().replace(/[:.]/g, '-')}`)
+      if (isDamaged)
+        copyFileSync(file, `${file}.unreadable-${new Date().toISOString().replace(/[:.]/g, '-')}`)
       write(file, text)
-      return true
+      return isDamaged
     },
   }
 }

@@ -11,7 +11,7 @@ import { startWaitingShort } from './youtube-only-start.ts'
 // record says: it was not sent, so they start it again; nobody knows, so they look at YouTube first.
 
 const runs = 80
-/** What a failing disk ruins whenever the service dies: nothing, or one of its notes, or both. */
+/** What a failing disk ruins or takes away whenever the service dies: nothing, or one of its notes, or both. */
 const ruins = [
   [],
   ['youtube-workflow.json'],
@@ -41,6 +41,8 @@ afterAll(() => youtube.stop())
 interface World {
   random: () => number
   ruined: readonly string[]
+  /** Not even ruins are left. */
+  isTaken: boolean
   room: YoutubeRoom
   log: string[]
 }
@@ -72,7 +74,10 @@ async function settle(world: World, publication: StoredPublication): Promise<str
     if (world.room.isKilled()) {
       await expect.poll(youtube.isBusy).toBe(false)
       const { data, keychain } = world.room
-      for (const name of world.ruined) await writeFile(join(data, name), '{"records": [{"pub')
+      for (const name of world.ruined) {
+        if (world.isTaken) await rm(join(data, name), { force: true })
+        else await writeFile(join(data, name), '{"records": [{"pub')
+      }
       world.room = await openYoutubeRoom({ youtube, data, keychain })
       world.room.restoreNotes()
       // Its notes don't tell that it was released, so it waits for that once more.
@@ -107,6 +112,7 @@ test(`in ${runs} unlucky lives, YouTube never gets a Short twice, and the record
     const world: World = {
       random: randomNumbers(seed),
       ruined: ruins[seed % ruins.length] ?? [],
+      isTaken: seed % (2 * ruins.length) >= ruins.length,
       room: await openYoutubeRoom({ youtube }),
       log: [],
     }
