@@ -6,7 +6,7 @@ import { stubCriticReview } from '../../../server/decks/critic-review.ts'
 import { offlineRemixAnswers, STUB_MEANING } from '../../../server/remix/remix-stub.ts'
 import { offlineHooks, offlineRewrites } from '../../../server/writing/offline-texts.ts'
 import { offlineCreatorPlan } from '../../../src/models/creator/creator-plan.ts'
-import { subjects } from '../../../src/models/creator/idea-subjects.ts'
+import * as ideas from '../../../src/models/creator/idea-subjects.ts'
 import { KINDS } from '../../../src/models/creator/preview-copy.ts'
 import { REMIX_SAMPLE_COPY } from '../../../src/models/remix/remix-preview.ts'
 import { researchQueryPlan } from '../../../src/models/research/query-plans.ts'
@@ -72,7 +72,7 @@ export function readOwnContent(data: string): OwnContent {
       offlineRewrites({ action, text: '{text}', language }),
     ),
   ])
-  read([MODELS.map(answersOf), subjects, STARTER_TEMPLATES, KINDS, REMIX_SAMPLE_COPY, STUB_MEANING])
+  read([MODELS.map(answersOf), ideas, STARTER_TEMPLATES, KINDS, REMIX_SAMPLE_COPY, STUB_MEANING])
   read([review, rewritten, blueprint, answers])
   // Whoever searches for one of them keeps that search, whatever they speak later.
   read(EXAMPLE_TOPICS)
