@@ -110,9 +110,10 @@ export function ChannelResultRow({
     const isThere = isSocial && row.state.issue?.code !== 'account-missing'
     const opensAccount = isThere && checkAccount
     if (!onPhone) {
-      const signIn = async () => (await openPostAccount(job, channel)) || openSetup('channels')
-      const run = (!job.signedOut?.includes(channel) && opensAccount) || (() => void signIn())
-      steps.push({ label: t('Neu verbinden'), look: 'primary', run })
+      // Another try says why its page can't be opened.
+      const orElse = (!job.signedOut?.includes(channel) && opensAccount) || (() => openSetup('channels'))
+      const signIn = async () => (await openPostAccount(job, channel)) || orElse()
+      steps.push({ label: t('Neu verbinden'), look: 'primary', run: () => void signIn() })
     } else if (opensAccount) {
       steps.push({ label: t('Auf deinem Mac neu verbinden'), look: 'primary', run: opensAccount })
     }

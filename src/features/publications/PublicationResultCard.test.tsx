@@ -102,6 +102,29 @@ test('whoever renamed the account of a planned post is led to where its new name
   await expect.poll(() => location.hash).toBe('#settings?section=accounts')
 })
 
+test('a stopped post leads there, too, and says why its account can’t be opened', async () => {
+  const issue = { code: 'wrong-account', kind: 'reconnect', message: 'Verbinde das richtige Konto neu.' }
+  const job = {
+    ...{ id: 'p8', status: 'blocked', channels: { tiktok: { status: 'blocked', issue } } },
+    accountTargets: { tiktok: { profileId: 'own-tiktok', expectedHandle: 'loma.mornings' } },
+  }
+  const openAccountProfile = vi.fn<() => Promise<unknown>>().mockRejectedValue(new Error('Kein Netz.'))
+  window.vazuvedDesktop = { openAccountProfile } as unknown as PageBridge
+  const before = location.hash
+  onTestFinished(() => {
+    location.hash = before
+  })
+  const screen = await render(
+    <PublicationResultCard job={job as unknown as ListedPublication} onCheckAccount={openAccountProfile} />,
+  )
+  const reconnect = screen.getByRole('button', { name: 'Neu verbinden' })
+  await reconnect.click()
+  await expect.element(screen.getByText('Kein Netz.')).toBeVisible()
+  openAccountProfile.mockResolvedValue({ status: 'wrong-account' })
+  await reconnect.click()
+  await expect.poll(() => location.hash).toBe('#settings?section=accounts')
+})
+
 test('until the list knows what became of the last step, a post offers no other', async () => {
   const list = Promise.withResolvers<void>()
   const answer = vi.spyOn(window, 'fetch').mockImplementation(async (_path, init) => {
