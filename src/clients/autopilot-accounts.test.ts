@@ -45,3 +45,13 @@ test.for(seen)(
     expect(answer).toBe(gives)
   },
 )
+
+test('an account is asked anew, not read from the page that an unclear post has left open', async () => {
+  const desktop = {
+    listAccountProfiles: async () => ({ profiles: [profile('t1', 'loma')] }),
+    inspectAccountProfile: async ({ fresh }: { fresh?: boolean }) =>
+      fresh ? { status: 'connected', handle: 'loma' } : { status: 'verification-required', isUnclear: true },
+  } as unknown as PageBridge
+  const targets = await resolveAutopilotAccounts({ channels: ['tiktok'], workspaceId: 'main', desktop })
+  expect(targets).toEqual({ tiktok: { profileId: 't1', expectedHandle: 'loma' } })
+})

@@ -107,7 +107,9 @@ export async function resolveAutopilotAccounts({
       throw pause('account-changed')
     }
     if (!isAhead) {
-      const inspection = await inspectAccountProfile({ profileId: profile.id, workspaceId }).catch(() => null)
+      // An unclear post leaves its page open for its owner, and that one may not name the account.
+      const request = { profileId: profile.id, workspaceId, fresh: true }
+      const inspection = await inspectAccountProfile(request).catch(() => null)
       const verdict = checkAccountInspection(inspection, profile)
       if (!verdict.ok) throw pause(verdict.code)
     }
