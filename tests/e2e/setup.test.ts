@@ -136,6 +136,8 @@ test('a brand that was typed and then passed by is saved at the end of the setup
   await page.getByRole('button', { name: 'Open setup' }).click()
   await wizard.getByRole('button', { name: 'Brand' }).click()
   await expect.poll(() => wizard.getByLabel('Brand name').inputValue()).toBe('Loma Orchard')
+  // The next start doesn't open the setup any more.
+  expect(await page.evaluate(mayLeave)).toBe(false)
 })
 
 test('a slow website fills in the rest on the way back, and leaves the language that was chosen for the posts', async () => {

@@ -4,7 +4,7 @@ import { type JSX, useEffect, useState } from 'react'
 import { hasAnyAiKey, useAiSetup } from '../../clients/ai-setup.ts'
 import { useChannelReadiness } from '../../clients/channel-readiness.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
-import { SETUP_KEY, type SetupStep, writeStored } from '../../clients/setup-marks.ts'
+import { SETUP_KEY, type SetupStep, shouldAutoOpenSetup, writeStored } from '../../clients/setup-marks.ts'
 import { activeWorkspaceId, getActiveWorkspace, scopedStorage } from '../../clients/workspace-scope.ts'
 import { ChannelsHub } from '../../features/channels/ChannelsHub.tsx'
 import type { SetupWizardProps } from '../../features/frame/screen-props.ts'
@@ -84,6 +84,8 @@ export default function SetupWizard({
 }: SetupWizardProps): JSX.Element {
   const { t } = useLocale()
   const [brandId] = useState(() => activeWorkspaceId())
+  /** Someone new finds what they typed at the next start, and isn't asked about it when they quit. */
+  const [opensAgain] = useState(shouldAutoOpenSetup)
   const [initial] = useState<SetupBrand>(() => ({
     brand: isPlaceholderBrandName(brand.brand) ? '' : (brand.brand ?? ''),
     benefit: brand.benefit ?? '',
@@ -206,8 +208,7 @@ export default function SetupWizard({
       onClose={close}
       dirty={!saving && !isDone && isChanged}
       dirtyMessage="Deine Markenangaben sind noch nicht gespeichert."
-      // It waits on this device, so whoever quits isn't asked about a draft that they don't have.
-      saved
+      saved={opensAgain}
       parted
       initialFocus=".setup-step input"
       head={
