@@ -154,7 +154,7 @@ test('a post that computer and phone continue at once goes out once, and neither
   expect(await phone.getByText('cannot be continued').count()).toBe(0)
 })
 
-test('whoever sends a post from the phone and goes on hears that the computer could not take it', async () => {
+test('whoever sends a post from the phone and goes on hears that the computer could not take it, until the next try', async () => {
   await makePost(service, 'How to tell good bread', {
     channels: ['tiktok'],
     sent: { tiktok: 'refused', instagram: 'published' },
@@ -176,4 +176,11 @@ test('whoever sends a post from the phone and goes on hears that the computer co
   await phone.getByRole('button', { name: 'Plan', exact: true }).click()
   const notice = phone.getByRole('alert').filter({ hasText: 'The app was closed. Nothing was sent.' })
   await notice.getByText('How to tell good bread').waitFor()
+  await mac.evaluate(() => {
+    const { vazuvedDesktop } = window as unknown as { vazuvedDesktop: object }
+    Object.assign(vazuvedDesktop, { publishPublication: async () => ({ status: 'publishing' }) })
+  })
+  await phone.goBack()
+  await phone.getByRole('button', { name: 'Send now' }).click()
+  await notice.waitFor({ state: 'detached' })
 })

@@ -4,7 +4,7 @@ import { loadPatiently } from '../../clients/load-patiently.ts'
 import { untilAnswered } from '../../clients/until-answered.ts'
 import { withFiles } from '../../clients/with-files.ts'
 import { activeWorkspaceId, requestId } from '../../clients/workspace-scope.ts'
-import { showToast } from '../../kit/toast-stack.ts'
+import { closeToast, showToast } from '../../kit/toast-stack.ts'
 import { FORWARDED_METHODS, type ForwardedMethod } from '../../models/bridge/forwarded-methods.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { type JsonRecord, recordOf } from '../../models/core/json.ts'
@@ -123,13 +123,19 @@ async function callDesktop(
     if (isComposite) tellUnsent(command.id, recordOf(outcome))
     return outcome
   }
-  // A post may be on its way although no answer came.
-  if (isComposite || method === 'publishPublication') return outcomeOf(await untilAnswered(ask))
+  if (isComposite || method === 'publishPublication') {
+    // What is said of its last try is over.
+    closeToast(unsentNotice(isComposite ? recordOf(payload.resume).publicationId : payload.publicationId))
+    // It may be on its way although no answer came.
+    return outcomeOf(await untilAnswered(ask))
+  }
   return ask().then(outcomeOf).catch(nameAccounts)
 }
 
+const unsentNotice = (publicationId: unknown) => `unsent:${publicationId}`
+
 /** Whoever has sent a post does something else by the time the computer takes it, or doesn't. */
-function tellUnsent(id: string, { tiktokTitle, title }: JsonRecord): void {
+function tellUnsent(id: string, { id: publicationId, tiktokTitle, title }: JsonRecord): void {
   const name = textForm(tiktokTitle) || textForm(title)
   followWork({
     read: () => mobileRequest<CommandState>(`mobile-commands/${encodeURIComponent(id)}`),
@@ -138,7 +144,8 @@ function tellUnsent(id: string, { tiktokTitle, title }: JsonRecord): void {
     take({ status, error, isUnheard }) {
       if (status === 'failed') {
         const message = isUnheard ? COMPUTER_WAS_CLOSED : error || NOT_DONE
-        showToast({ tone: 'error', name, message, duration: Number.POSITIVE_INFINITY })
+        const notice = unsentNotice(publicationId)
+        showToast({ id: notice, tone: 'error', name, message, duration: Number.POSITIVE_INFINITY })
       }
       return /^(completed|failed|cancelled)$/.test(status ?? '') ? 'over' : 'again'
     },
