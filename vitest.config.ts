@@ -16,6 +16,8 @@ process.env.NODE_COMPILE_CACHE ??= path('./node_modules/.cache/compiled')
 /** On Linux, memory of pictures is kept for the next ones: getting it anew takes longer than encoding them. */
 process.env.MALLOC_MMAP_THRESHOLD_ ??= String(32 * 2 ** 20)
 process.env.MALLOC_TRIM_THRESHOLD_ ??= String(256 * 2 ** 20)
+/** The tests keep all cores busy: more helping threads in each process finish nothing sooner, and compute more. */
+process.env.NODE_OPTIONS = [process.env.NODE_OPTIONS, '--v8-pool-size=1'].join(' ')
 
 /** Signs are polled for, so only a failure waits to the end. What a starved machine failed gets a second try; the summary names it. */
 const patience = {

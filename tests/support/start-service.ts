@@ -88,6 +88,8 @@ export async function startService({
       // No test opens a browser of whoever runs it.
       VAZUVED_RESEARCH_DISABLE_BROWSER_WAKE: '1',
       ...env,
+      // What the test loads into it comes on top of what all programs of the run have.
+      NODE_OPTIONS: [process.env.NODE_OPTIONS, env.NODE_OPTIONS].join(' '),
     },
     stdio: ['ignore', 'pipe', 'pipe'],
     uid,
