@@ -18,7 +18,7 @@ const CLAIMS =
 
 /** What makes something new or costs money. The rest may be saved as often as it changes. */
 const ONCE =
-  /^(POST|DELETE) (?!.*(\/drafts$|\/project\/|client-errors|warm|heartbeat|workspaces$|\/file$|results\/sync|settings$|storyboards\/[\w-]+$|rhythm$|slide-text|refresh|labels|[pP]reflight|publish-copy|mobile-access|"method":"(list|inspect|get)))/
+  /^(POST|DELETE) (?!.*(\/drafts$|\/project\/|client-errors|warm|heartbeat|workspaces$|export\/[\w-]+\/file|results\/sync|settings$|storyboards\/[\w-]+$|rhythm$|slide-text|refresh|labels|[pP]reflight|publish-copy|mobile-access|"method":"(list|inspect|get)))/
 
 /** Words that admit a failure. */
 const ADMITS = /nicht|kein|fehl|\bnot\b|\bno\b|\bnothing\b|fail|n['’]t\b|unable/i
