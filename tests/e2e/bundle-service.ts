@@ -8,6 +8,11 @@ import { startService } from '../support/start-service.ts'
 /** Within the project, where the service finds its packages and the built interface. */
 const cache = fileURLToPath(new URL('../../node_modules/.cache', import.meta.url))
 
+/** What tests load into the service. */
+const loadedIntoIt = ['home-network', 'own-ports', 'reach-youtube', 'route-pictures'].map(
+  (name) => `--import=${new URL(`../support/${name}.ts`, import.meta.url)}`,
+)
+
 /**
  * The service starts hundreds of times in a run, and reading its sources takes most of each start. One bundle
  * serves them all, the same as in the packaged program. `npm test` has already written it. Returns what removes it.
@@ -19,7 +24,7 @@ export default async function bundleOnce({ config }: TestProject): Promise<() =>
   process.env.RADAREZ_TEST_SERVICE ??= await writeTestService(join(place, 'server'))
   const main = process.env.RADAREZ_TEST_SERVICE
   // One that ends in order leaves its compiled code to all that are killed.
-  const first = await startService({ main })
+  const first = await startService({ main, env: { NODE_OPTIONS: loadedIntoIt.join(' ') } })
   process.kill(first.pid)
   await first.ended
   await first.stop()
