@@ -1,12 +1,14 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { keepFocusInPlace } from './floating/lost-focus.ts'
 import { isUnseen } from './second-press.ts'
 import { ignoreStrayPresses } from './stray-presses.ts'
 import { closeToast } from './toast-stack.ts'
 import { ToastHost } from './toasts.tsx'
 
 ignoreStrayPresses()
+keepFocusInPlace()
 
 function press(button: Element, at: number, x: number): void {
   const event = new PointerEvent('pointerdown', { bubbles: true, clientX: 200 + x, clientY: 200 })
@@ -48,6 +50,26 @@ test('whoever goes through a list with quick presses is held up once, not at eve
     return isUnseen()
   })
   expect(unseen).toEqual([false, true, false, false, false])
+  closeToast('unseen')
+})
+
+test('by keyboard, what the focus came to by itself is pressed unseen, until it is pressed once more', async () => {
+  const begin = performance.now() + 20_000
+  const enter = (button: Element, after: number) => {
+    const event = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true })
+    Object.defineProperty(event, 'timeStamp', { value: begin + after })
+    button.dispatchEvent(event)
+    return isUnseen()
+  }
+  const post = document.body.appendChild(document.createElement('main'))
+  const aButton = () => post.appendChild(document.createElement('button'))
+  const [unschedule, schedule, open] = [aButton(), aButton(), aButton()]
+  unschedule.focus()
+  expect(enter(unschedule, 0)).toBe(false)
+  unschedule.remove()
+  await expect.poll(() => document.activeElement).toBe(schedule)
+  expect([enter(schedule, 900), enter(schedule, 1700), enter(open, 2100)]).toEqual([true, false, false])
+  post.remove()
   closeToast('unseen')
 })
 

@@ -1,3 +1,5 @@
+import { isStandIn } from './floating/lost-focus.ts'
+
 // Many people click twice, hold a key a little longer, or press it twice because their hand shakes. By then the page has
 // often moved on: the next row of a list lies under the pointer, or a menu has the focus. What was meant for one control
 // presses no other.
@@ -9,6 +11,8 @@ const FIELDS = 'input, textarea, [contenteditable]'
 /** Some phones count each tap as the first. */
 const NEXT_TAP_MS = 400
 export const NEXT_TAP_PX = 24
+/** A key has no place on the page. */
+const NOWHERE = -9999
 /** What the first press opens, the second would close again, as if nothing had happened. */
 const OPENERS = 'summary, [aria-expanded]'
 /** Nobody means more by one press. */
@@ -57,14 +61,23 @@ function notePress({ target, timeStamp: at, clientX: x, clientY: y, pointerType 
   const [last] = presses
   const follows = last && at - last.at < NEXT_TAP_MS && Math.hypot(x - last.x, y - last.y) < NEXT_TAP_PX
   taps = pointerType === 'touch' && follows ? taps + 1 : 1
-  const control = target instanceof Element ? target.closest(CONTROLS) : null
-  presses.unshift({
-    control: control instanceof HTMLLabelElement ? control.control : control,
-    at,
-    x,
-    y,
-  })
+  keepPress({ control: controlAt(target), at, x, y })
+}
+
+function keepPress(press: Press): void {
+  presses.unshift(press)
   presses.length = Math.min(presses.length, KEPT)
+}
+
+/** What the focus came to by itself lies under the same finger as what was pressed before; all else lies elsewhere. */
+function noteKey(target: EventTarget | null, at: number): void {
+  const { x, y } = (isStandIn(target) && presses[0]) || { x: at, y: NOWHERE }
+  keepPress({ control: controlAt(target), at, x, y })
+}
+
+function controlAt(target: EventTarget | null): Element | null {
+  const control = target instanceof Element ? target.closest(CONTROLS) : null
+  return control instanceof HTMLLabelElement ? control.control : control
 }
 
 /** An input method's, to choose, confirm or drop a word. Safari tells only by its number. */
@@ -81,6 +94,7 @@ function stopStrayKey(event: KeyboardEvent): void {
   const follows = keyed.count > 0 && key === keyed.key && (repeat || isSoon)
   if (!follows) Object.assign(keyed, { key, target, count: 0 })
   if (KEYS.includes(key) && !repeat) keyed.count++
+  if (PRESSING.includes(key) && !repeat) noteKey(target, at)
   keyed.at = at
   if (!follows) return
   const control = target instanceof Element ? target.closest(CONTROLS) : null

@@ -43,6 +43,9 @@ function returnOnceEnabled(control: HTMLElement): void {
   enabled.observe(control, { attributeFilter: ['disabled'] })
 }
 
+/** Whether the focus came there by itself, when what was used before went. */
+export const isStandIn = (target: EventTarget | null): boolean => target !== null && target === standIn
+
 /** Whether a screen may lead the focus on: it is nowhere, or only where it was put for want of a better place. */
 export function isFocusFree(): boolean {
   const { activeElement } = document
