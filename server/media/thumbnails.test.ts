@@ -44,6 +44,14 @@ test('a thumbnail is a smaller WebP in the same shape, never an enlargement', as
   })
 })
 
+test('a poster that unpacks to hundreds of megabytes gets one, too, instead of stalling its page', async () => {
+  const file = join(folder, 'poster.png')
+  const poster = sharp({ create: { width: 12_000, height: 9_000, channels: 3, background: '#246' } })
+  await poster.png({ compressionLevel: 1 }).toFile(file)
+  const { bytes } = await thumbnailer.thumbnail(file, await stat(file), 360)
+  expect(await sharp(bytes).metadata()).toMatchObject({ width: 360, height: 270 })
+})
+
 test('ten requests share one piece of work, and a replaced picture gets a new one', async () => {
   const file = await aPhoto('a.jpg')
   const before = await stat(file)

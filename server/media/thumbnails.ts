@@ -92,7 +92,8 @@ export function createThumbnailer({
     const sharp = await loadSharp()
     // No picture is read twice, so keeping decoded ones would only take memory.
     sharp.cache(false)
-    const bytes = await sharp(await readLocalMedia(source))
+    // What gets no thumbnail is shown as it is, and a poster of 140 megapixels would stall its page with every frame.
+    const bytes = await sharp(await readLocalMedia(source), { limitInputPixels: true })
       .autoOrient()
       .resize({ width, withoutEnlargement: true })
       .webp({ quality })
