@@ -4,6 +4,7 @@ import { createRoot } from 'react-dom/client'
 import { desktopBridge } from '../clients/desktop-bridge.ts'
 import { readFirstState } from '../clients/first-state.ts'
 import { LocaleProvider } from '../clients/LocaleProvider.tsx'
+import { subscribeChanges } from '../clients/live-events.ts'
 import { finishTyping } from '../kit/finish-typing.ts'
 import { keepFocusInPlace } from '../kit/floating/lost-focus.ts'
 import { endLostDrags } from '../kit/lost-release.ts'
@@ -37,6 +38,8 @@ export async function start(texts: Promise<unknown>): Promise<void> {
   if (isDesktop) prefetchWorkspaces()
   // Inside the desktop program this serves the phones; elsewhere it finds out whether this is one.
   const mobileAccess = initMobileAccess().catch(() => {})
+  // Whoever reads something after the first greeting misses no change, and need not read it again.
+  void mobileAccess.then(() => subscribeChanges(() => {}))
   const brandId = (isDesktop && readOpenWorkspaces().activeId) || LEGACY_WORKSPACE_ID
   const ready = Promise.all([
     texts,

@@ -327,6 +327,8 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
     open() {
       poll()
       if (kind === 'public-adapt' && !state.job) void resumeActive()
+      // A page that was loaded anew may have been greeted by now.
+      repeatStops(state.job?.id)
       const stopListening = subscribeChanges((frame) => {
         if (frame === 'hello') repeatStops(state.job?.id)
         const isBack = frame === 'hello' && state.error === NOT_STARTED

@@ -53,3 +53,23 @@ test('what follows the first page by itself brings no other page with it', async
   // Whatever asks for these at each start belongs to AFTER_START in scripts/start-chunk.ts.
   expect(files.filter((name) => ['shared', 'dialogs'].includes(name))).toEqual([])
 })
+
+test('a page that opens asks the service for each thing once', async () => {
+  const { page } = await openPage(`${service.url}/#plan`)
+  // However long the rest takes, the service greets the page before that reads anything.
+  const isGreeted = page.waitForResponse('**/api/events?*')
+  await page.route('**/api/state?parts=', async (route) => {
+    await isGreeted
+    await route.continue()
+  })
+  const asked: string[] = []
+  page.on('request', (request) => {
+    const { pathname, search } = new URL(request.url())
+    if (pathname.startsWith('/api/')) asked.push(pathname + search)
+  })
+  await page.reload()
+  await page.getByRole('heading', { name: 'This week' }).waitFor()
+  await page.waitForLoadState('networkidle')
+  expect(asked).toContain('/api/publications')
+  expect(asked).toEqual([...new Set(asked)])
+})

@@ -1,4 +1,4 @@
-import { startTransition, useEffect, useEffectEvent, useState } from 'react'
+import { startTransition, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { startWorkspaceAccountPreflight } from '../../clients/account-preflight-client.ts'
 import { readApprovals, readAutomations } from '../../clients/automations-client.ts'
 import {
@@ -10,6 +10,7 @@ import { runsInDesktop, runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { createOrder } from '../../clients/in-order.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import {
+  type HistoryListener,
   type PublicationHistory,
   readPublicationHistory,
   subscribePublicationHistory,
@@ -53,6 +54,7 @@ import { weekdayAndTime, weekdayLabel } from './plan-dates.ts'
 type ShowResult = PlanViewProps['onResult']
 
 const READ_EVERY_MS = 30_000
+const PLAN_KINDS = ['automation', 'automation-run', 'posting-rhythm', 'publication', 'schedule-job']
 const NO_PUBLICATIONS: PublicationHistory = []
 
 export const AUTOPILOT_ON = 'Automatisch posten ist an. Fertige Entwürfe werden zu ihrem Termin geplant.'
@@ -154,6 +156,9 @@ export function usePlan(onResult: ShowResult) {
     for (const { outdate } of orders) outdate()
   }
 
+  /** As they were last asked for here. */
+  const ownPosts = useRef<Promise<PublicationHistory>>(null)
+
   async function readAgain(): Promise<void> {
     const [ofCalendar, ofApprovals, ofResults] = orders
     const approvalsRead = ofApprovals.take(readApprovals(), (queue) => {
@@ -164,6 +169,7 @@ export function usePlan(onResult: ShowResult) {
       setBestTimes((results.bestTimes as BestTimes | undefined) ?? null),
     )
     const history = readPublicationHistory({ force: true }).catch(() => NO_PUBLICATIONS)
+    ownPosts.current = history
     await ofCalendar.take(
       Promise.all([readSchedule(), history, approvalsRead]),
       ([calendar, list]) => {
@@ -185,6 +191,10 @@ export function usePlan(onResult: ShowResult) {
   }
 
   const readAnew = useEffectEvent(() => void readAgain())
+  /** The list that was asked for here is no news. A change while it was on its way is told by itself, below. */
+  const hearOfPosts = useEffectEvent<HistoryListener>(async ({ value }) => {
+    if (!value || value !== (await ownPosts.current)) readAnew()
+  })
   const leave = useEffectEvent(outdate)
   useEffect(() => {
     readAnew()
@@ -193,7 +203,7 @@ export function usePlan(onResult: ShowResult) {
     const timer = setInterval(readAnew, READ_EVERY_MS)
     window.addEventListener(AUTOPILOT_EVENT, readAnew)
     // Another page, the activity list or another window may have changed a post.
-    const forget = subscribePublicationHistory({ listener: readAnew, immediate: false })
+    const forget = subscribePublicationHistory({ listener: hearOfPosts, immediate: false })
     return () => {
       forget()
       clearInterval(timer)
@@ -203,7 +213,7 @@ export function usePlan(onResult: ShowResult) {
   }, [])
 
   // A draft is made within seconds. And posting times that are changed from old ones would undo another window's.
-  useChangesOf(['automation', 'automation-run', 'posting-rhythm'], () => void readAgain())
+  useChangesOf(PLAN_KINDS, () => void readAgain())
 
   async function run<Answer>(
     key: string,
