@@ -130,7 +130,8 @@ test.for([
         .filter(({ payload }) => post && payload.publicationId === post.id)
         .map((one) => one.status)
     }
-    await expect.poll(states).toEqual(['queued'])
+    // Its slides are drawn and sent first. If this fails, the computer keeps its post, and no other phone gets an answer.
+    await expect.poll(states, { timeout: 60_000 }).toEqual(['queued'])
     const isCutOff = phoneIs !== 'connected'
     await phone.context().setOffline(isCutOff)
     await button('Close').click()

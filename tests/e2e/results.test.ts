@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { openDocumentStore } from '../../server/core/document-store.ts'
-import { closeBrowser, newProfile, openPage } from '../support/open-page.ts'
+import { closeBrowser, openPage } from '../support/open-page.ts'
 import { fillWithResults } from '../support/posted-results.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
 
@@ -123,8 +123,7 @@ test('more of a post without words begins with an empty idea, and the one that w
 test('whoever has connected TikTok and has no numbers yet is asked to connect nothing', async () => {
   const { body } = await service.request('/api/workspaces', { body: { name: 'Loom' } })
   const { id } = body.workspace
-  const profile = await newProfile()
-  await profile.addInitScript((activeId) => {
+  const addProgram = (activeId: string) => {
     localStorage.setItem('dividaro:open-workspaces', JSON.stringify({ activeId, openIds: [activeId] }))
     const profiles = [{ id: 'own', platform: 'tiktok', workspaceId: activeId, expectedHandle: 'loom' }]
     // Since the program was started, nobody has looked whether it is signed in.
@@ -134,8 +133,10 @@ test('whoever has connected TikTok and has no numbers yet is asked to connect no
       syncTikTokStudio: async () => ({}),
     }
     Object.assign(window, { vazuvedDesktop })
-  }, id)
-  const { page } = await openPage(`${service.url}/#results`, { profile })
+  }
+  const { page } = await openPage(`${service.url}/#results`, {
+    prepare: (page) => page.addInitScript(addProgram, id),
+  })
   await page.getByRole('button', { name: 'Sync all' }).waitFor()
   expect(await page.getByRole('link', { name: 'Connect channels' }).count()).toBe(0)
 })
@@ -143,11 +144,12 @@ test('whoever has connected TikTok and has no numbers yet is asked to connect no
 test('numbers that arrive after all end the request to connect a channel first', async () => {
   const { body } = await service.request('/api/workspaces', { body: { name: 'Kiln' } })
   const { id } = body.workspace
-  const profile = await newProfile()
-  await profile.addInitScript((activeId) => {
+  const openBrand = (activeId: string) =>
     localStorage.setItem('dividaro:open-workspaces', JSON.stringify({ activeId, openIds: [activeId] }))
-  }, id)
-  const { page } = await openPage(`${service.url}/#results`, { profile, desktop: true })
+  const { page } = await openPage(`${service.url}/#results`, {
+    desktop: true,
+    prepare: (page) => page.addInitScript(openBrand, id),
+  })
   await page.getByRole('button', { name: 'Refresh' }).click()
   const request = page.getByText('First connect TikTok')
   await request.waitFor()

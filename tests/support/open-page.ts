@@ -6,7 +6,7 @@ import {
   type Page,
 } from 'playwright'
 import { findBrowser } from '../../scripts/find-browser.ts'
-import { HOME_ROUTE } from './phone-door.ts'
+import { HOME_ROUTE, PHONE_SCREEN } from './phone-door.ts'
 import { drawNothing, drawOnlyEnds, stillOrnaments } from './still-windows.ts'
 
 export interface OpenOptions {
@@ -19,6 +19,10 @@ export interface OpenOptions {
   desktop?: boolean
   /** Shares storage with other windows of the same browser profile. */
   profile?: BrowserContext
+  /** One that is open already, and empty. */
+  emptied?: Page
+  /** Gives the page what it needs before it loads. */
+  prepare?(page: Page): Promise<unknown>
 }
 
 export interface OpenPage {
@@ -27,13 +31,24 @@ export interface OpenPage {
   complaints: string[]
 }
 
-let browser: Promise<Browser> | undefined
+interface Device {
+  options?: BrowserContextOptions
+  browser?: Promise<Browser>
+  /** The window that is used again, while somebody has it. */
+  lent?: Lent
+}
 
-const openBrowser = () => (browser ??= chromium.launch({ executablePath: findBrowser(), args: [HOME_ROUTE] }))
+/** Each with a browser of its own, as that keeps only one window to be used again. */
+const computer: Device = {}
+const phone: Device = { options: PHONE_SCREEN }
+const devices = [computer, phone]
+
+const openBrowser = (device: Device) =>
+  (device.browser ??= chromium.launch({ executablePath: findBrowser(), args: [HOME_ROUTE] }))
 
 /** One that nobody has used before, as on a first visit. */
 export async function newProfile(options?: BrowserContextOptions): Promise<BrowserContext> {
-  return prepare(await (await openBrowser()).newContext(options))
+  return prepare(await (await openBrowser(computer)).newContext(options))
 }
 
 async function prepare(profile: BrowserContext): Promise<BrowserContext> {
@@ -50,7 +65,7 @@ async function prepare(profile: BrowserContext): Promise<BrowserContext> {
 }
 
 interface KeepingBrowser {
-  _newContextForReuse(): Promise<BrowserContext>
+  _newContextForReuse(options?: BrowserContextOptions): Promise<BrowserContext>
   _disconnectFromReusedContext(reason: string): Promise<void>
 }
 
@@ -60,22 +75,20 @@ interface Lent {
   isAltered?: boolean
 }
 
-/** The window that is used again, while somebody has it. */
-let lent: Lent | undefined
-
 /**
  * A window of its own that knows nothing. Most of what a new one costs is reading the interface's code and pictures,
  * so it is the window that an earlier test of the file is done with, unless that is in use. Playwright keeps windows
  * like this for its own runner.
  */
-async function emptyWindow(): Promise<Page> {
-  if (lent) return (await newProfile()).newPage()
+async function emptyWindow(device: Device): Promise<Page> {
+  const browser = await openBrowser(device)
+  if (device.lent) return (await prepare(await browser.newContext(device.options))).newPage()
   const mine: Lent = {}
-  lent = mine
-  const profile = await ((await openBrowser()) as unknown as KeepingBrowser)._newContextForReuse()
+  device.lent = mine
+  const profile = await (browser as unknown as KeepingBrowser)._newContextForReuse(device.options)
   mine.profile = profile
   profile.on('close', () => {
-    if (lent === mine) lent = undefined
+    if (device.lent === mine) device.lent = undefined
   })
   const { newCDPSession } = profile
   profile.newCDPSession = (page) => {
@@ -86,19 +99,22 @@ async function emptyWindow(): Promise<Page> {
   return profile.pages()[0] ?? profile.newPage()
 }
 
+/** Empty like that of a computer, and small, for fingers. */
+export const emptyPhone = (): Promise<Page> => emptyWindow(phone)
+
 interface InsideProfile {
   _origins: Set<string>
   clearCache(): Promise<void>
 }
 
 /** Empties a window for the next test. What its page still wants to say or store is lost, as when it closes. */
-async function leaveWindow(profile: BrowserContext): Promise<void> {
+async function leaveWindow(profile: BrowserContext, device: Device): Promise<void> {
   const inside = insideOf<InsideProfile>(profile)
   const [page, ...others] = profile.pages()
   const [origin, ...elsewhere] = inside._origins
   // What a window stores for itself can only be cleared where it is.
   const isThere = page && new URL(page.url()).origin === origin
-  if (!isThere || !origin || elsewhere.length > 0 || lent?.isAltered) return profile.close()
+  if (!isThere || !origin || elsewhere.length > 0 || device.lent?.isAltered) return profile.close()
   await Promise.all(others.map((other) => other.close()))
   const devtools = await profile.newCDPSession(page)
   await devtools.send('Emulation.setScriptExecutionDisabled', { value: true })
@@ -119,7 +135,9 @@ async function leaveWindow(profile: BrowserContext): Promise<void> {
   // Playwright would do it again, in a way that also forgets the code.
   inside._origins.clear()
   inside.clearCache = async () => {}
-  await ((await openBrowser()) as unknown as KeepingBrowser)._disconnectFromReusedContext('Its test is done')
+  await ((await openBrowser(device)) as unknown as KeepingBrowser)._disconnectFromReusedContext(
+    'Its test is done',
+  )
 }
 
 interface InsidePage {
@@ -177,31 +195,42 @@ export async function closeProfilesBut(kept: readonly BrowserContext[], failed =
   const profiles = await openProfiles()
   const done = profiles.filter((profile) => !kept.includes(profile))
   await Promise.all(
-    done.map((profile) =>
+    done.map((profile) => {
+      const device = devices.find(({ lent }) => lent?.profile === profile)
       // One that has crashed can't be emptied.
-      profile === lent?.profile && !failed
-        ? leaveWindow(profile).catch(() => profile.close())
-        : profile.close(),
-    ),
+      return device && !failed ? leaveWindow(profile, device).catch(() => profile.close()) : profile.close()
+    }),
   )
 }
 
 export async function openProfiles(): Promise<readonly BrowserContext[]> {
-  return (await browser)?.contexts() ?? []
+  const browsers = await Promise.all(devices.map(({ browser }) => browser))
+  return browsers.flatMap((browser) => browser?.contexts() ?? [])
 }
 
 export async function closeBrowser(): Promise<void> {
-  await (await browser)?.close()
-  browser = undefined
-  lent = undefined
+  for (const device of devices) {
+    await (await device.browser)?.close()
+    device.browser = undefined
+    device.lent = undefined
+  }
 }
 
 /** Opens an address of the service as a person would, and listens for what goes wrong. */
 export async function openPage(
   address: string,
-  { locale = 'en', width = 1440, height = 900, desktop = false, newcomer = false, profile }: OpenOptions = {},
+  {
+    locale = 'en',
+    width = 1440,
+    height = 900,
+    desktop = false,
+    newcomer = false,
+    profile,
+    emptied,
+    prepare,
+  }: OpenOptions = {},
 ): Promise<OpenPage> {
-  const page = await (profile ? profile.newPage() : emptyWindow())
+  const page = emptied ?? (await (profile ? profile.newPage() : emptyWindow(computer)))
   await page.setViewportSize({ width, height })
   const complaints: string[] = []
   const service = new URL(address).origin
@@ -224,6 +253,7 @@ export async function openPage(
     },
     [locale, desktop, newcomer] as const,
   )
+  await prepare?.(page)
   await page.goto(address)
   return { page, complaints }
 }

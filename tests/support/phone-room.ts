@@ -3,7 +3,7 @@ import type { Page } from 'playwright'
 import { expect } from 'vitest'
 import { type CoreStore, openDocumentStore } from '../../server/core/document-store.ts'
 import { addDesktop } from './desktop-in-page.ts'
-import { closeBrowser, newProfile, type OpenPage, openPage } from './open-page.ts'
+import { closeBrowser, emptyPhone, type OpenPage, openPage } from './open-page.ts'
 import { HOME_NETWORK, PHONE_SCREEN, type PhoneDoor, pairPhone } from './phone-door.ts'
 import { type RunningService, startService } from './start-service.ts'
 
@@ -31,10 +31,10 @@ export async function openPhoneRoom(): Promise<PhoneRoom> {
     store,
     mac,
     async openPhone() {
-      const profile = await newProfile(PHONE_SCREEN)
-      door ??= await pairPhone(profile, service)
-      await profile.addCookies(door.cookies)
-      const phone = await openPage(`${door.url}/#workspace`, { ...PHONE_SCREEN.viewport, profile })
+      const emptied = await emptyPhone()
+      door ??= await pairPhone(emptied.context(), service)
+      await emptied.context().addCookies(door.cookies)
+      const phone = await openPage(`${door.url}/#workspace`, { ...PHONE_SCREEN.viewport, emptied })
       await phone.page.getByRole('navigation', { name: 'Navigation' }).waitFor()
       await expect
         .poll(async () => (await service.request('/api/mobile-access')).body.desktopConnected)
@@ -53,9 +53,9 @@ export async function openPhoneRoom(): Promise<PhoneRoom> {
 }
 
 async function openMac(service: RunningService): Promise<Page> {
-  const { page } = await openPage(service.url)
-  await addDesktop(page, service, { tiktok: 'published', instagram: 'published' })
-  await page.reload()
+  const { page } = await openPage(service.url, {
+    prepare: (page) => addDesktop(page, service, { tiktok: 'published', instagram: 'published' }),
+  })
   await page.evaluate(() => {
     const published = Promise.withResolvers<object>()
     Object.assign(window, { finishPublishing: () => published.resolve({ status: 'publishing' }) })

@@ -15,8 +15,10 @@ export async function openPublishing(
   for (const channel of ['tiktok', 'instagram']) {
     await service.request('/api/schedule/rhythm', { body: { channel, ...everyDay } })
   }
-  const { page } = await openPage(service.url)
+  // Each test begins at the list of posts.
+  const { page } = await openPage(`${service.url}/#library`, {
+    prepare: (page) => addDesktop(page, service, outcomes),
+  })
   page.setDefaultTimeout(30_000)
-  await addDesktop(page, service, outcomes)
   return { service, page }
 }
