@@ -8,10 +8,14 @@ export function stillOrnaments(): void {
   document.adoptedStyleSheets.push(sheet)
 }
 
-/** All other motion lasts as long as ever, but shows its end at once: each picture takes some 20 ms of computing. */
+/**
+ * All other motion lasts as long as ever, but shows its end at once: each picture takes some 20 ms of computing. Only what
+ * changes its looks under the pointer takes no time, since every press does that twice.
+ */
 export function drawOnlyEnds(): void {
   const sheet = new CSSStyleSheet()
-  sheet.replaceSync(`*, ::before, ::after {
+  sheet.replaceSync(`:root { --time-hover: 0s !important }
+  *, ::before, ::after {
     animation-timing-function: step-start !important;
     transition-timing-function: step-start !important;
   }`)
