@@ -177,7 +177,12 @@ export function compose(core: ServiceCore) {
     keepStarterPhotos: (slides) => decks.keepStarterPhotos(slides),
     onTranslated: (draft, before) => video.followSlides(draft, before),
   })
-  const references = createReferences({ core, readMedia: media.read, ...ai })
+  const references = createReferences({
+    core,
+    readMedia: media.read,
+    savePostImages: media.savePostImages,
+    ...ai,
+  })
   const stickers = createStickers({
     core,
     media: media.store,

@@ -1,12 +1,12 @@
 import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
-import { isRecord, type JsonRecord, listOf } from '../../src/models/core/json.ts'
+import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { normalizeContentLanguage } from '../../src/models/language/content-language.ts'
 import { templateLanguage } from '../../src/models/language/detect-language.ts'
 import type { Blueprint } from '../../src/models/references/blueprint.ts'
 import type { Breakdown } from '../../src/models/references/breakdown-taxonomy.ts'
-import { referenceFiles } from '../../src/models/references/reference-files.ts'
+import { lacksOriginals, referenceFiles } from '../../src/models/references/reference-files.ts'
 import type { DeckSlot, InsertSlot, InterpretedPlan } from '../../src/models/remix/edit-plan.ts'
 import type { RemixOptions } from '../../src/models/remix/remix-options.ts'
 import type {
@@ -224,14 +224,13 @@ export function createRemixPlanner(options: RemixPlannerOptions): StoryboardPlan
 
   return async (brief, context) => {
     const find = () => findPost(textForm(brief.sourceId), context.workspaceId)
-    const lacksOriginals = (post: Post) =>
-      referenceFiles(post).length < Math.max(2, listOf(post.slides).length)
+    const isIncomplete = (post: Post) => referenceFiles(post).length < 2 || lacksOriginals(post)
     const known = find()
-    if (lacksOriginals(known)) await savePostImages(known)
+    if (isIncomplete(known)) await savePostImages(known)
     const post = find()
     const files = referenceFiles(post)
     // Reading the template needs all of them; until then, nobody is paid to read the wishes.
-    if (lacksOriginals(post)) {
+    if (isIncomplete(post)) {
       const reason = whyUnread(post.id, context.workspaceId)
       throw new AppError(reason || 'Die Originale werden noch geladen. Versuche es gleich noch einmal.', {
         // Whoever shows it has them read anew.

@@ -1,4 +1,5 @@
 import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
+import type { ReferencePost } from '../../src/models/references/reference-post.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import type { ServiceCore } from '../core/service-core.ts'
 import { createBreakdownRoutes } from './breakdown-routes.ts'
@@ -14,6 +15,7 @@ interface ReferencesOptions {
   core: ServiceCore
   /** The bytes of a saved original, fetched once more when it got lost. */
   readMedia: (path: string) => Promise<Buffer>
+  savePostImages: (post: ReferencePost) => Promise<unknown>
   generateSelected: GenerateSelected
   /** The same, except that this computer reads the slides first where it can. */
   generateReadingFirst: GenerateSelected
@@ -30,10 +32,14 @@ export interface References {
 
 /** Captured posts, understood: what is on every slide, and why the whole works. */
 export function createReferences(options: ReferencesOptions): References {
-  const { core, readMedia, generateSelected, generateReadingFirst } = options
+  const { core, readMedia, savePostImages, generateSelected, generateReadingFirst } = options
   const { data, now, store } = core
   const shared = { store, data, readMedia, now }
-  const breakdowns = createTemplateBreakdown({ ...shared, generate: generateReadingFirst })
+  const breakdowns = createTemplateBreakdown({
+    ...shared,
+    savePostImages,
+    generate: generateReadingFirst,
+  })
   return {
     analyzePost: createSourceAnalysis({ ...shared, generate: generateSelected }),
     readBreakdown,

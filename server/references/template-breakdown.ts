@@ -11,7 +11,7 @@ import {
   type TemplateTags,
   templateTagsFrom,
 } from '../../src/models/references/breakdown-taxonomy.ts'
-import { referenceFiles } from '../../src/models/references/reference-files.ts'
+import { lacksOriginals, referenceFiles } from '../../src/models/references/reference-files.ts'
 import type { ReferencePost } from '../../src/models/references/reference-post.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import { breakdownLanguage, repairBreakdown } from './breakdown-repair.ts'
@@ -48,6 +48,8 @@ interface TemplateBreakdownOptions {
   store: Pick<DocumentStore, 'get' | 'put'>
   data: string
   readMedia: (path: string) => Promise<Buffer>
+  /** Fetches the originals that aren't saved yet. */
+  savePostImages: (post: ReferencePost) => Promise<unknown>
   generate: GenerateSelected
   now: () => string
 }
@@ -90,7 +92,7 @@ function knownSlideTexts(post: ReferencePost, slideCount: number): string[] | nu
 
 /** Explains why captured posts work: one question per post, asked only when somebody wants to know. */
 export function createTemplateBreakdown(options: TemplateBreakdownOptions): TemplateBreakdown {
-  const { store, data, readMedia, generate, now } = options
+  const { store, data, readMedia, savePostImages, generate, now } = options
   const cancelled = () => new AppError('Die Analyse wurde abgebrochen.')
   const shared = createSharedWork<StoredBreakdown>(cancelled)
   const find = (postId: string) => store.get<ReferencePost>('post', postId)
@@ -100,29 +102,32 @@ export function createTemplateBreakdown(options: TemplateBreakdownOptions): Temp
     { language, workspaceId }: BreakdownOptions,
     signal: AbortSignal,
   ): Promise<StoredBreakdown> {
+    const known = find(postId)
+    if (known && lacksOriginals(known)) await savePostImages(known)
     const post = find(postId)
     if (!post) throw new AppError('Die Vorlage fehlt auf diesem Mac.')
     const files = referenceFiles(post)
     const slideCount = files.length
-    if (slideCount === 0) {
+    // Who pays for some of the slides would pay again once all are there.
+    if (lacksOriginals(post)) {
       throw new AppError('Lade zuerst die Originalbilder dieser Vorlage.', { code: 'originals-missing' })
     }
     if (slideCount > MAX_SLIDES) throw new AppError(`Diese Vorlage hat mehr als ${MAX_SLIDES} Slides.`)
 
     const signature = breakdownSignature(post)
     const slidePaths = files.map(({ url }) => join(data, 'media', basename(url)))
-    const known = knownSlideTexts(post, slideCount)
-    const images = known ? [] : await contactSheets(slidePaths, readMedia)
+    const texts = knownSlideTexts(post, slideCount)
+    const images = texts ? [] : await contactSheets(slidePaths, readMedia)
     if (signal.aborted) throw cancelled()
 
     const answer = await generate(
       {
         task: 'template-breakdown',
-        kind: known ? 'text' : 'vision',
+        kind: texts ? 'text' : 'vision',
         images,
         slideCount,
-        slideTexts: known,
-        ...(known ? {} : { slidePaths }),
+        slideTexts: texts,
+        ...(texts ? {} : { slidePaths }),
         caption: textForm(post.caption).slice(0, 600),
         language: breakdownLanguage(language),
         workspaceId,
@@ -134,11 +139,11 @@ export function createTemplateBreakdown(options: TemplateBreakdownOptions): Temp
     const readHere = prefilled.length === slideCount ? prefilled : null
     const breakdown = isValidBreakdown(answer.breakdown, slideCount)
       ? answer.breakdown
-      : repairBreakdown(answer, { slideCount, slideTexts: known ?? readHere, language, now })
+      : repairBreakdown(answer, { slideCount, slideTexts: texts ?? readHere, language, now })
     const stored: StoredBreakdown = {
       ...breakdown,
       signature,
-      input: known ? 'text' : readHere ? 'on-device-text' : 'images',
+      input: texts ? 'text' : readHere ? 'on-device-text' : 'images',
       provider: textForm(answer.provider) || null,
       model: textForm(answer.model) || null,
     }

@@ -26,6 +26,8 @@ import { createAiRouter } from '../ai/ai-router.ts'
 import { type CoreStore, openDocumentStore } from '../core/document-store.ts'
 import type { ServiceCore } from '../core/service-core.ts'
 import { readLocalMedia } from '../media/local-media.ts'
+import { createMediaStore } from '../media/media-store.ts'
+import { createPostImages } from '../media/post-images.ts'
 import { structuredBreakdownTask } from '../references/breakdown-task.ts'
 import { createReferences, type References } from '../references/index.ts'
 import { referenceTask } from '../references/reference-contract.ts'
@@ -83,6 +85,11 @@ beforeEach(async () => {
   references = createReferences({
     core: { store, data, now: () => '2026-12-01T10:00:00.000Z' } as ServiceCore,
     readMedia: readLocalMedia,
+    savePostImages: createPostImages({
+      store,
+      media: createMediaStore({ mediaDir: join(data, 'media'), cacheDir: join(data, 'cache') }),
+      imageDownload: () => Promise.reject(new Error('HTTP 403')),
+    }),
     generateSelected: generate,
     generateReadingFirst: generate,
   })
@@ -395,6 +402,20 @@ test('pictures that changed while they were read leave nothing behind', async ()
   }
   await expect(references.analyzePost(TEMPLATE_ID)).rejects.toThrow('Originalbilder wurden geändert')
   expect(store.get<ReferencePost>('post', TEMPLATE_ID)?.blueprint).toBeUndefined()
+})
+
+test('a post of which a link had only the first picture saved is explained whole, or nobody is paid', async () => {
+  const post = store.get<ReferencePost>('post', TEMPLATE_ID)!
+  const linked = { ...post, files: post.files?.slice(0, 1) }
+  store.put('post', linked)
+  const breakdown = await references.ensureBreakdown(TEMPLATE_ID)
+  expect(breakdown.slides).toHaveLength(TEMPLATE_TEXTS.length)
+  expect(questions('breakdown')).toHaveLength(1)
+
+  await rm(join(data, 'media', `${TEMPLATE_ID}-4.jpg`))
+  store.put('post', linked)
+  await expect(references.ensureBreakdown(TEMPLATE_ID)).rejects.toMatchObject({ code: 'originals-missing' })
+  expect(questions('breakdown')).toHaveLength(1)
 })
 
 test('whoever gives up leaves the work to those who still wait', async () => {

@@ -6,10 +6,10 @@ import { localRequest } from '../../clients/local-jobs.ts'
 import { wishFor } from '../../clients/page-wishes.ts'
 import { readPost } from '../../clients/state-reader.ts'
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
-import { type JsonRecord, listOf } from '../../models/core/json.ts'
+import type { JsonRecord } from '../../models/core/json.ts'
 import { textForm } from '../../models/core/text.ts'
 import { discoveryCardTitle } from '../../models/discover/post-title.ts'
-import { referenceFiles } from '../../models/references/reference-files.ts'
+import { lacksOriginals } from '../../models/references/reference-files.ts'
 import { whyUnread } from '../../models/research/research-job.ts'
 import type { AppController, ResearchCommands } from './app-types.ts'
 
@@ -43,7 +43,7 @@ export function createResearchCommands(app: AppController): ResearchCommands {
     })
     const { job } = answer ?? {}
     const whole = job?.status === 'done' ? await readPost(source.id) : null
-    const isRead = whole !== null && referenceFiles(whole).length >= Math.max(1, listOf(whole.slides).length)
+    const isRead = whole !== null && !lacksOriginals(whole)
     if (job && !isRead && isShown()) commands.fail(new Error(whyUnread(job)))
   }
 

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '../core/json.ts'
+import { isRecord, type JsonRecord, listOf } from '../core/json.ts'
 import { textForm } from '../core/text.ts'
 import { parseWebAddress } from '../core/web-address.ts'
 
@@ -9,6 +9,11 @@ export type ReferenceFile = JsonRecord & { index: number; url: string }
 export function referenceFiles(post: JsonRecord | null | undefined): ReferenceFile[] {
   const files = Array.isArray(post?.files) ? post.files : []
   return files.filter(isSavedOriginal).sort((a, b) => a.index - b.index)
+}
+
+/** Whether slides of the post are known of which no original is saved yet: a search or a link keeps only the first. */
+export function lacksOriginals(post: JsonRecord | null | undefined): boolean {
+  return referenceFiles(post).length < Math.max(1, listOf(post?.slides).length)
 }
 
 /** What stays the same when the platform serves one picture from another host or in another size. */
