@@ -5,6 +5,7 @@ import type { AssistantAction } from '../models/assistant/assistant-actions.ts'
 import type { AppSurface, EditorSurface } from '../models/assistant/assistant-surfaces.ts'
 import { AppError } from '../models/core/app-error.ts'
 import type { JsonRecord } from '../models/core/json.ts'
+import { WORKSPACE_HEADER } from '../models/workspace/workspaces.ts'
 import { runAgentActions } from './action-executor.ts'
 import type { ActionUi } from './action-ui.ts'
 import type { ConsentDetails, TriedAction } from './chat-messages.ts'
@@ -26,6 +27,8 @@ let brands: Record<string, string>
 let answers: Record<string, () => object>
 let sent: string[]
 let bodies: JsonRecord[]
+/** For whom it was. */
+let payers: (string | null)[]
 const applied = vi.fn<EditorSurface['apply']>(() => ({}))
 const leave: (() => void)[] = []
 
@@ -36,10 +39,12 @@ beforeEach(() => {
   answers = { '/api/schedule': () => ({ jobs: [], rhythms: [] }) }
   sent = []
   bodies = []
+  payers = []
   applied.mockReset().mockReturnValue({})
-  vi.stubGlobal('fetch', async (address: string, { body }: RequestInit) => {
+  vi.stubGlobal('fetch', async (address: string, { body, headers }: RequestInit) => {
     if (body) {
       sent.push(address)
+      payers.push(new Headers(headers).get(WORKSPACE_HEADER))
       bodies.push(JSON.parse(String(body)))
     }
     return Response.json(answers[address.split('?')[0]!]?.() ?? {})
@@ -194,17 +199,19 @@ test('a step that failed is tried again on the slide that it was meant for, wher
   expect(applied.mock.lastCall![1]).toEqual({ slide: 3, prompt: 'Ein See' })
 })
 
-test('a rewrite of a long slideshow reaches its last slide', async () => {
+test('a rewrite of a long slideshow reaches its last slide, for its own brand, though another is opened', async () => {
   slides = Array.from({ length: 14 }, (_, index) => ({ slide: index + 1, title: 'Alt', body: '' }))
   // The service reads twelve.
   answers['/api/agent/rewrite'] = () => {
     const { slides: read, only } = bodies.at(-1) as { slides: typeof slides; only: number[] }
     const isMeant = ({ slide }: { slide: number }) => only.length === 0 || only.includes(slide)
+    setActiveWorkspace({ id: 'other', name: 'other' })
     return { slides: read.slice(0, 12).filter(isMeant) }
   }
   await run([['editor.rewrite', { instruction: 'kürzer' }]], () => true)
   const { changes } = applied.mock.lastCall![1] as { changes: typeof slides }
   expect(changes.map(({ slide }) => slide)).toEqual(slides.map(({ slide }) => slide))
+  expect(payers).toEqual(['main', 'main'])
 })
 
 test('a long rewrite that fails on its way keeps what is written, and another try asks for the rest', async () => {

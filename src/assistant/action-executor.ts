@@ -21,7 +21,7 @@ import {
   type ActiveWorkspace,
   activeWorkspaceId,
   announceWorkspaceUpdate,
-  lastingFetch,
+  roadToBrand,
 } from '../clients/workspace-scope.ts'
 import { isPhoneLayout } from '../kit/floating/media-queries.ts'
 import { recoveryOf } from '../models/ai/recovery.ts'
@@ -731,6 +731,8 @@ async function writeAnew(
     throw new AppError(ui.t('Slide {n} gibt es nicht.', { n: named.join(', ') }))
   }
   const keys = openSlideKeys()
+  // Its slides' brand pays, whichever is opened meanwhile.
+  const road = roadToBrand()
   await moveAgentCursor('.slide-stage', { tap: false })
   report(ui.t('Formuliere Texte neu …'))
   const { name, language } = recordOf(appSurface().snapshot().brand)
@@ -747,7 +749,7 @@ async function writeAnew(
       language,
     }
     try {
-      const answer = await askOnce('agent/rewrite', request, { fetchImpl: lastingFetch })
+      const answer = await askOnce('agent/rewrite', request, road)
       written.push(...recordsOf(answer.slides))
     } catch (error) {
       if (round === 0) throw error
