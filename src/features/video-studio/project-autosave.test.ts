@@ -8,7 +8,7 @@ import { captionsFromSlides } from '../../models/video/captions/caption-sources.
 import { projectFromSlides, reconcileWithSlides } from '../../models/video/project-reconcile.ts'
 import { rippleResize } from '../../models/video/timeline-operations.ts'
 import { commit, type VideoProject } from '../../models/video/video-project.ts'
-import { createProjectSession } from './project-autosave.ts'
+import { openProjectSession, type ProjectSessionParts } from './project-autosave.ts'
 
 /** A session beside a service that keeps one project, and a clock that the test moves. */
 function openSession({
@@ -19,7 +19,7 @@ function openSession({
   const service = { stored, saves: [] as number[], isAway, losesAnswers: false, purged: '' }
   const told: string[] = []
   let slides: Slide[] = [aSlide({ title: 'Eins' }), aSlide({ title: 'Zwei' })]
-  const session = createProjectSession({
+  const parts: ProjectSessionParts = {
     draftId,
     slides: () => slides,
     setSlides: (next) => {
@@ -41,7 +41,8 @@ function openSession({
       if (service.losesAnswers) throw new AppError('Verbindung zum lokalen Dienst unterbrochen.')
       return { project, conflict: false }
     },
-  })
+  }
+  const session = openProjectSession(parts)
   const close = session.open()
   const lengthen = (ms: number) => {
     const { present } = session.state()
@@ -50,7 +51,7 @@ function openSession({
   const edit = (next: Slide[]) => {
     slides = next
   }
-  return { session, service, told, lengthen, close, edit, slides: () => slides }
+  return { session, parts, service, told, lengthen, close, edit, slides: () => slides }
 }
 
 const passed = (ms: number) => vi.advanceTimersByTimeAsync(ms)
@@ -232,6 +233,29 @@ test('whoever leaves at once loses nothing', async () => {
   await passed(0)
   expect(service.saves).toEqual([1])
   expect(slides()[0]).toHaveProperty('videoDurationSeconds', 3.5)
+})
+
+test('whoever leaves the studio while nothing can be saved, and goes on there, keeps what they changed last', async () => {
+  const { parts, service, told, lengthen, close } = openSession()
+  await passed(0)
+  lengthen(100)
+  await passed(900)
+  service.isAway = true
+  lengthen(200)
+  await passed(900)
+  close()
+  await passed(500)
+  const session = openProjectSession(parts)
+  session.open()
+  await passed(500)
+  session.change((now) => rippleResize(now, now.shots[0]!.id, 5000))
+  await passed(2000)
+  service.isAway = false
+  greet()
+  await passed(60_000)
+  expect(service.stored?.shots[0]?.durationMs).toBe(5000)
+  expect(session.state().present.shots[0]?.durationMs).toBe(5000)
+  expect(told).toEqual([])
 })
 
 test('what comes late for a studio that was left shows in the one that is open', async () => {

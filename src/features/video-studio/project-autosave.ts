@@ -132,18 +132,23 @@ export interface ProjectState {
 /** Takes what was begun in a studio that was left, such as a recording on its way, into the one on the screen. */
 const takers = new Map<string | null, (project: VideoProject) => void>()
 
+/** Of studios that were left before their film was saved. */
+const left = new Map<string, ProjectSession>()
+
+/**
+ * For a studio that opens. Whoever comes back before their film was saved goes on with it: the save of another session
+ * would count as somebody else's, and take the place of what was changed since.
+ */
+export function openProjectSession(parts: ProjectSessionParts): ProjectSession {
+  const before = left.get(parts.draftId ?? '')
+  before?.showIn(parts)
+  return before ?? createProjectSession(parts)
+}
+
 /** The open video project: what it was and is, and how it reaches the service and the draft's slides. */
-export function createProjectSession({
-  draftId: firstDraftId,
-  slides,
-  setSlides,
-  notify,
-  saveDraft,
-  load = loadProject,
-  save = saveProject,
-  timers,
-}: ProjectSessionParts) {
-  let draftId = firstDraftId
+function createProjectSession(parts: ProjectSessionParts) {
+  const { load = loadProject, save = saveProject, timers } = parts
+  let { draftId, slides, setSlides, notify, saveDraft } = parts
   let history = startHistory(projectFromSlides(slides()))
   /** The project as the service has it, or as it was made from the slides. */
   let stored = history.present
@@ -188,6 +193,7 @@ export function createProjectSession({
   const tell = () => {
     state = read()
     noteUnsaved(listeners, saveStatus === 'saving' || (isOpen && saveStatus === 'pending'))
+    if (!isOpen && saveStatus === 'saved') left.delete(draftId ?? '')
     for (const listener of [...listeners]) listener()
   }
 
@@ -378,7 +384,7 @@ export function createProjectSession({
     tell()
   }
 
-  return {
+  const session = {
     subscribe(listener: () => void) {
       listeners.add(listener)
       return () => {
@@ -387,6 +393,9 @@ export function createProjectSession({
     },
     state: () => state,
     onSlides,
+    showIn(page: ProjectSessionParts) {
+      ;({ slides, setSlides, notify, saveDraft } = page)
+    },
     change(next: VideoProject | ((now: VideoProject) => VideoProject)) {
       const shown = shownFilm()
       const project = typeof next === 'function' ? next(shown) : next
@@ -426,6 +435,7 @@ export function createProjectSession({
     /** Answers how to leave: what is not saved yet, is saved then. */
     open() {
       isOpen = true
+      left.delete(draftId ?? '')
       takers.set(draftId, take)
       if (!isLoaded) void loadStored()
       const unbind = bindPageExitFlush((options) => void flush(options))
@@ -437,11 +447,13 @@ export function createProjectSession({
         endChanges()
         void flush()
         isOpen = false
+        if (draftId && isLoaded) left.set(draftId, session)
         tell()
         if (takers.get(draftId) === take) takers.delete(draftId)
       }
     },
   }
+  return session
 }
 
 export type ProjectSession = ReturnType<typeof createProjectSession>

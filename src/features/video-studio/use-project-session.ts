@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { showToast } from '../../kit/toast-stack.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
-import { createProjectSession, type ProjectSession, type ProjectState } from './project-autosave.ts'
+import { openProjectSession, type ProjectSession, type ProjectState } from './project-autosave.ts'
 
 /** The draft's video project while its studio is open. */
 export function useProjectSession({
@@ -20,7 +20,7 @@ export function useProjectSession({
     latest.current = { slides, setSlides, saveDraft }
   })
   const [session] = useState(() =>
-    createProjectSession({
+    openProjectSession({
       draftId,
       slides: () => latest.current.slides,
       setSlides: (next) => latest.current.setSlides(next),
