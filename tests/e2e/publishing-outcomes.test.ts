@@ -613,6 +613,29 @@ test('a post waits for the picture that was ordered for a slide, not for one tha
   await page.unroute('**/api/agent/slide-image')
 })
 
+test('a new post to an account that was renamed leads to where its new name is taken over', async () => {
+  await page.evaluate(() => {
+    const { vazuvedDesktop: desktop } = window as unknown as { vazuvedDesktop: Record<string, unknown> }
+    const names = { handle: 'loma.evenings', expectedHandle: 'loma.mornings' }
+    const renamed = { status: 'wrong-account', ...names, checkedAt: new Date().toISOString() }
+    Object.assign(desktop, {
+      inspectAccountProfile: async (request: object) => ({ ...request, ...renamed }),
+      openAccountProfile: async () => renamed,
+      adoptAccountProfile: async () => ({}),
+    })
+  })
+  const name = 'How to fold a paper boat'
+  await service.request('/api/drafts', {
+    body: { title: name, slides: [{ title: name }, { title: 'Fold it' }] },
+  })
+  await openDraft(page, name)
+  await button(/^Publish(?!ed)/)
+    .last()
+    .click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Sign in' }).first().click()
+  await button('Use @loma.evenings').first().waitFor()
+})
+
 test('a plain browser says that a stopped channel goes on in the program, until it does', async () => {
   const name = 'How to keep a salad crisp'
   const { post } = await makePost(service, name, { sent: { tiktok: 'published', instagram: 'refused' } })

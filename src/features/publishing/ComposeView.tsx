@@ -1,6 +1,6 @@
 import './ComposeView.css'
 import { type JSX, type RefObject, useRef, useState } from 'react'
-import { desktopBridge } from '../../clients/desktop-bridge.ts'
+import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { wishFor } from '../../clients/page-wishes.ts'
 import { TipBeside } from '../../kit/Fold.tsx'
@@ -100,6 +100,12 @@ export function ComposeView({
     onClose()
     location.hash = 'settings?section=accounts'
   }
+  const signIn = (channel: string, profileId: string) => {
+    const { check } = compose.accounts.find((account) => account.channel === channel) ?? {}
+    // Its page says nothing of a new name, nor that this is another account. The settings do, and lead on from both.
+    if (check?.status === 'wrong-account' && !runsOnPhone()) manage()
+    else onCheckAccount(channel, profileId)
+  }
   const openSlide = (index: number, target: string | null) => {
     onClose()
     panel.onOpenSlide(index, target ?? undefined)
@@ -129,7 +135,7 @@ export function ComposeView({
     'focus-title': () => bringIntoView(fields.title.current),
     'open-caption': ({ tab }) => openCaption(tab),
     connect: ({ channel }) => connect(channel),
-    signin: ({ channel, profileId }) => onCheckAccount(channel, profileId),
+    signin: ({ channel, profileId }) => signIn(channel, profileId),
     'focus-channels': () => bringIntoView(channelList.current?.querySelector('input')),
     'focus-further': () =>
       bringIntoView(channelList.current?.closest('.compose')?.querySelector('.api-channels-send button')),
@@ -238,7 +244,7 @@ export function ComposeView({
           onInstagramMediaType={native ? video.setInstagramMediaType : undefined}
           onToggle={compose.toggleChannel}
           onAccountAction={(channel, { action, profileId }) => {
-            if (action === 'signin' && profileId) onCheckAccount(channel, profileId)
+            if (action === 'signin' && profileId) signIn(channel, profileId)
             else connect(channel)
           }}
           onSelectProfile={compose.selectProfile}
