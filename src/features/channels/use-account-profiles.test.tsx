@@ -85,6 +85,20 @@ test('a first sign-in counts also when the accounts are read again meanwhile', a
   await expect.poll(() => result.current.statuses.p1?.status).toBe('connected')
 })
 
+test('a phone finds an account signed in whose own page still shows an unclear post', async () => {
+  vi.stubGlobal('vazuvedDesktop', {
+    listAccountProfiles: async () => ({ profiles: [{ ...profile, expectedHandle: 'loma' }] }),
+    inspectAccountProfile: async ({ fresh }: { fresh?: boolean }) => {
+      const found = fresh ? { status: 'connected' } : { status: 'verification-required', isUnclear: true }
+      return { profileId: 'p1', expectedHandle: 'loma', checkedAt: new Date().toISOString(), ...found }
+    },
+    // Without `onAccountPreflight`: phones get no news of their computer's checks.
+    preflightAccounts: async () => ({ workspaceId, profiles: [] }),
+  })
+  await render(<Account />)
+  await expect.element(page.getByRole('button')).toHaveTextContent('connected')
+})
+
 test('without internet, accounts that nobody has checked yet say so until it is back', async () => {
   vi.stubGlobal('vazuvedDesktop', {
     listAccountProfiles: async () => ({ profiles: [profile] }),

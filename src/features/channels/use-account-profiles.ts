@@ -211,7 +211,8 @@ export function useAccountProfiles({
           asks = snapshot.skipped ? 0 : asks + 1
           if (current) setUnreached(asks > MOST_ASKS ? unknown : '')
         } else {
-          await Promise.all(profileIds.map((id) => check(id)))
+          // Nobody was on their pages just now, and one may show a post whose result is unclear.
+          await Promise.all(profileIds.map((id) => check(id, { fresh: true })))
         }
         if (current) setError('')
       } catch (failure) {
