@@ -555,6 +555,9 @@ test('another try for a further channel leads to that one alone, whatever is pla
     await button('Publish…').click()
     await button('Prepare a new post with the current draft').click()
     await choice('LinkedIn').waitFor()
+    // What is still being written takes back a confirmation once it arrives.
+    const hashtags = page.getByRole('textbox', { name: 'Hashtags', exact: true })
+    await expect.poll(() => hashtags.inputValue()).not.toBe('')
   }
   for (const isOpenAlready of [true, false]) {
     await open()
