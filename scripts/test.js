@@ -24,7 +24,7 @@ const checks = [
 
 /**
  * Linux hands out memory in pieces of 4 KB, and on a virtual machine each of them costs as much as the work done in it.
- * With 64 KB, a run computes a sixth less. Only root may ask for that, and gives it back.
+ * With 64 KB, tests in a browser compute up to a sixth less. Only root may ask for that, and gives it back.
  */
 function takeLargerPages() {
   const setting = '/sys/kernel/mm/transparent_hugepage/hugepages-64kB/enabled'
