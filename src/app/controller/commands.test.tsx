@@ -399,8 +399,8 @@ test('edits that stayed on the device are saved in their brand, beside what othe
   ends.push(saveKeptEdits(app))
   const slides = () => Object.values(stored).map((draft) => (draft as unknown as Draft).slides[0]?.title)
   await expect.poll(slides).toEqual(['Theirs', 'Mine'])
-  expect(unsavedDrafts(scopedStorage(localStorage, 'sea'))).toEqual([])
-  expect(warn).toHaveBeenCalledOnce()
+  await expect.poll(() => unsavedDrafts(scopedStorage(localStorage, 'sea'))).toEqual([])
+  await expect.poll(() => warn.mock.calls.length).toBe(1)
   expect(sent.map(({ path, brand }) => `${path} ${brand}`).slice(-2)).toEqual(['drafts sea', 'drafts sea'])
 })
 
