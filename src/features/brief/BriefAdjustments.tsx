@@ -4,7 +4,7 @@ import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 import { CollapsibleSection } from '../../kit/inspector/CollapsibleSection.tsx'
 import { Switch } from '../../kit/Switch.tsx'
-import { clampSlideCount, SERIES_SIZE } from '../../models/creator/create-form.ts'
+import { SERIES_SIZE } from '../../models/creator/create-form.ts'
 import { HOOK_STYLES } from '../../models/creator/series.ts'
 import { MIN_SLIDES } from '../../models/drafts/slide-mapping.ts'
 import type { StudioEditorProps } from '../frame/screen-props.ts'
@@ -33,7 +33,6 @@ export function BriefAdjustments({
   const { creatorOptions, setCreatorOptions, hookStyle, ai, topic } = props
   const { isFresh, form, template, onPhone } = state
   const style = HOOK_STYLES.find(({ id }) => id === hookStyle)
-  const setCount = (count: number) => props.setIdeaSlideCount(clampSlideCount(count, ai))
   const createWithAi = () => {
     props.setAi(true)
     if (!state.options.photos && !state.hasNoPhotos) props.setGenerateImages(true)
@@ -125,7 +124,7 @@ export function BriefAdjustments({
                   icon={Minus}
                   label={t('Eine Slide weniger')}
                   disabled={form.slideCount <= MIN_SLIDES}
-                  onClick={() => setCount(form.slideCount - 1)}
+                  onClick={() => props.setIdeaSlideCount(form.slideCount - 1)}
                 />
                 <span aria-live="polite">
                   {t('{count} Slides', {
@@ -136,7 +135,7 @@ export function BriefAdjustments({
                   icon={Plus}
                   label={t('Eine Slide mehr')}
                   disabled={form.slideCount >= form.slideLimit}
-                  onClick={() => setCount(form.slideCount + 1)}
+                  onClick={() => props.setIdeaSlideCount(form.slideCount + 1)}
                 />
               </div>
               {state.canVary && !onPhone && (

@@ -175,7 +175,8 @@ export function useBriefState(props: StudioEditorProps, opening: boolean) {
       isFresh && photoLabel,
       slidesLabel,
       wantsVariants && t('{count} Varianten', { count: form.series }),
-      !ai && t('Ohne KI'),
+      // AI writes the texts for a template, whatever was chosen before it.
+      !ai && !templateMode && t('Ohne KI'),
     ]
       .filter(Boolean)
       .join(' · '),
