@@ -3,7 +3,10 @@ import type { AccountCheck, AccountPreflight } from '../models/bridge/account-ty
 import { postSteps, renewal } from '../models/publishing/post-steps.ts'
 import { readPostAccounts } from './post-accounts.ts'
 
-afterEach(() => vi.unstubAllGlobals())
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
 
 /** What the desktop program says of accounts. */
 let tell = async (_news: AccountPreflight) => {}
@@ -137,4 +140,36 @@ test('a post whose account was removed asks for it only until another one is con
   profiles = [login('tt-2', 'old.shop')]
   await tell(newsOf(profiles[0]!, { status: 'connected', handle: 'old.shop' }))
   expect(firstSteps()).toEqual(['plan', 'send', 'continue', 'continue'])
+})
+
+test('a phone learns that the account of a stopped post is connected again', async () => {
+  vi.useFakeTimers({ now: Date.parse('2027-01-02T10:00:00.000Z') })
+  const account = { platform: 'tiktok', workspaceId: 'quay' }
+  const login = (id: string, expectedHandle: string) => ({ ...account, id, expectedHandle })
+  let profiles = [login('tt-1', 'quay.shop')]
+  const vazuvedDesktop = { __mobileAccessShim: true, listAccountProfiles: async () => ({ profiles }) }
+  vi.stubGlobal('window', { vazuvedDesktop })
+  const onNews = vi.fn()
+  const withAccounts = await readPostAccounts('quay', onNews)
+  const updatedAt = '2027-01-01T10:00:00.000Z'
+  const issue = { code: 'account-missing', kind: 'reconnect' as const }
+  const post = {
+    workspaceId: 'quay',
+    draftId: 'deck',
+    status: 'blocked',
+    accountTargets: { tiktok: { profileId: 'tt-2', expectedHandle: 'second.shop' } },
+  }
+  const lacking = { ...post, id: 'lacking', channels: { tiktok: { status: 'blocked', updatedAt, issue } } }
+  const paused = { ...post, id: 'paused', channels: { tiktok: { status: 'blocked', updatedAt } } }
+  const firstStep = async (own: typeof lacking | typeof paused) => {
+    await vi.advanceTimersByTimeAsync(60_000)
+    withAccounts([own])
+    await vi.advanceTimersByTimeAsync(0)
+    const [listed] = withAccounts([own])
+    return listed && postSteps(listed)[0]
+  }
+  expect(await firstStep(lacking)).toBe('look')
+  profiles = [...profiles, login('tt-2', 'second.shop')]
+  expect(await firstStep(paused)).toBe('continue')
+  expect(onNews).toHaveBeenCalledTimes(2)
 })

@@ -160,18 +160,18 @@ const LOOK_AGAIN_MS = 300_000
 const lastAsked = new Map<string, number>()
 
 /** A phone hears nothing by itself. It asks the computer while a post seems to lack its account, or is planned. */
-function askComputer(workspaceId: string, posts: Posts, onNews: OnNews): void {
+function askComputer(workspaceId: string, posts: Posts, onAnswer: () => void): void {
+  const seemsGone = (state: ListedChannel | null | undefined) =>
+    lacksAccount(state) || state?.issue === ACCOUNT_REPLACED
   const lacksOne = posts.some(
     ({ channels, signedOut, slideshow }) =>
-      signedOut?.length || slideshow === 'renamed' || Object.values(channels ?? {}).some(lacksAccount),
+      signedOut?.length || slideshow === 'renamed' || Object.values(channels ?? {}).some(seemsGone),
   )
   if (!lacksOne && !posts.some(isAhead)) return
   const pauseMs = lacksOne ? ASK_AGAIN_MS : LOOK_AGAIN_MS
   if (Date.now() - (lastAsked.get(workspaceId) ?? 0) < pauseMs) return
   lastAsked.set(workspaceId, Date.now())
-  void look(workspaceId).then(() => {
-    if (posts.some((post) => withAccounts(post) !== post)) onNews(workspaceId)
-  })
+  void look(workspaceId).then(onAnswer)
 }
 
 let isFollowing = false
@@ -201,7 +201,10 @@ export async function readPostAccounts(
   if (runsOnPhone()) {
     return (list) => {
       const posts = list.map(withAccounts)
-      askComputer(workspaceId, posts, onNews)
+      askComputer(workspaceId, posts, () => {
+        const isNews = JSON.stringify(list.map(withAccounts)) !== JSON.stringify(posts)
+        if (isNews) onNews(workspaceId)
+      })
       return posts
     }
   }

@@ -88,8 +88,9 @@ export class ShortsInTurn {
       const rule = ruleOf(record, publication)
       const isReleased = isReleasedNow(rule, publication)
       if (status === 'waiting-social' || status === 'queued') {
-        if (isReleased || mayRenderEarly(rule, publication))
-          this.update(publicationId, { status: 'rendering' })
+        // Another post may have taken it by then.
+        const next = publication.youtubeEnabled === true ? 'rendering' : 'skipped'
+        if (isReleased || mayRenderEarly(rule, publication)) this.update(publicationId, { status: next })
       } else if (status === 'rendering') {
         this.update(publicationId, { status: 'rendered-waiting-social' })
       } else if (status === 'rendered-waiting-social') {
