@@ -108,8 +108,8 @@ export function createTemplateBreakdown(options: TemplateBreakdownOptions): Temp
     if (!post) throw new AppError('Die Vorlage fehlt auf diesem Mac.')
     const files = referenceFiles(post)
     const slideCount = files.length
-    // Who pays for some of the slides would pay again once all are there.
-    if (lacksOriginals(post)) {
+    // Who pays for the first slide alone would pay again once all are there. Of the others, one may be gone for good.
+    if (slideCount < 2 && lacksOriginals(post)) {
       throw new AppError('Lade zuerst die Originalbilder dieser Vorlage.', { code: 'originals-missing' })
     }
     if (slideCount > MAX_SLIDES) throw new AppError(`Diese Vorlage hat mehr als ${MAX_SLIDES} Slides.`)

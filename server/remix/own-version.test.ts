@@ -404,7 +404,7 @@ test('pictures that changed while they were read leave nothing behind', async ()
   expect(store.get<ReferencePost>('post', TEMPLATE_ID)?.blueprint).toBeUndefined()
 })
 
-test('a post of which a link had only the first picture saved is explained whole, or nobody is paid', async () => {
+test('a post of which a link had only the first picture saved is explained with all others that can be had, or nobody is paid', async () => {
   const post = store.get<ReferencePost>('post', TEMPLATE_ID)!
   const linked = { ...post, files: post.files?.slice(0, 1) }
   store.put('post', linked)
@@ -412,10 +412,16 @@ test('a post of which a link had only the first picture saved is explained whole
   expect(breakdown.slides).toHaveLength(TEMPLATE_TEXTS.length)
   expect(questions('breakdown')).toHaveLength(1)
 
-  await rm(join(data, 'media', `${TEMPLATE_ID}-4.jpg`))
-  store.put('post', linked)
+  const lose = async (...slides: number[]) => {
+    for (const slide of slides) await rm(join(data, 'media', `${TEMPLATE_ID}-${slide}.jpg`))
+    store.put('post', linked)
+  }
+  // One that can't be had any more holds up nobody.
+  await lose(4)
+  expect((await references.ensureBreakdown(TEMPLATE_ID)).slides).toHaveLength(TEMPLATE_TEXTS.length - 1)
+  await lose(2, 3, 5, 6, 7, 8)
   await expect(references.ensureBreakdown(TEMPLATE_ID)).rejects.toMatchObject({ code: 'originals-missing' })
-  expect(questions('breakdown')).toHaveLength(1)
+  expect(questions('breakdown')).toHaveLength(2)
 })
 
 test('whoever gives up leaves the work to those who still wait', async () => {

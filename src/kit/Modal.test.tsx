@@ -8,7 +8,10 @@ import { ConfirmDialog } from './ConfirmDialog.tsx'
 import { InPlaceQuestion } from './InPlaceQuestion.tsx'
 import { Modal } from './Modal.tsx'
 import { hasDirtyDialog, useModalOpen } from './modal-stack.ts'
+import { ignoreStrayPresses } from './stray-presses.ts'
 import { TextField } from './TextField.tsx'
+
+ignoreStrayPresses()
 
 function BrandName({ onClosed = () => {} }: { onClosed?: () => void }) {
   const [open, setOpen] = useState(false)
@@ -126,6 +129,27 @@ for (const way of ['Escape', 'the cross', 'a press beside it']) {
     expect(closed).toHaveBeenCalledOnce()
   })
 }
+
+function Steps({ onClose }: { onClose: () => void }) {
+  const [step, setStep] = useState(1)
+  return (
+    <Modal title="Setup" onClose={onClose} actions={<Button onClick={() => setStep(2)}>Continue</Button>}>
+      <div style={{ height: 300 / step }}>Step {step}</div>
+    </Modal>
+  )
+}
+
+test('a second press on a button closes no dialog that has become smaller with the first', async () => {
+  await page.viewport(1000, 800)
+  const close = vi.fn()
+  await render(<Steps onClose={close} />)
+  const { x, y } = page.getByRole('button', { name: 'Continue' }).element().getBoundingClientRect()
+  await page.getByRole('button', { name: 'Continue' }).click({ position: { x: 5, y: 5 } })
+  await expect.element(page.getByText('Step 2')).toBeVisible()
+  const shade = page.getByRole('dialog', { name: 'Setup' }).element().parentElement!
+  await userEvent.click(shade, { position: { x: x + 5, y: y + 5 } })
+  expect(close).not.toHaveBeenCalled()
+})
 
 test('the question whether typed text may go ends when there is none any more', async () => {
   const closed = vi.fn()

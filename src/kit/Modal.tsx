@@ -18,6 +18,7 @@ import { canTakeFocus, type FocusTarget, focusInitial, focusQuietly, trapTab } f
 import { IconButton } from './IconButton.tsx'
 import { captureGhost } from './modal-ghost.ts'
 import { enterModalStack, isTopModal, noteDirtyDialog } from './modal-stack.ts'
+import { isUnseen } from './second-press.ts'
 import { pressCount } from './stray-presses.ts'
 import { ToastAnnouncer } from './toasts.tsx'
 
@@ -201,8 +202,8 @@ function Dialog({
     if (event.target !== event.currentTarget) return
     // The press must not move the focus out of the dialog.
     event.preventDefault()
-    // Its first half opened the dialog.
-    if (pressCount(event) < 2) requestClose()
+    // The press before opened the dialog, or made it smaller.
+    if (pressCount(event) < 2 && !isUnseen()) requestClose()
   }
 
   return (

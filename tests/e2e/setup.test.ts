@@ -134,7 +134,7 @@ test('a brand that was typed and then passed by is saved at the end of the setup
   refusal.resolve()
   await page.goto(`${service.url}/#settings?section=about`)
   await page.getByRole('button', { name: 'Open setup' }).click()
-  await wizard.getByRole('button', { name: 'Brand' }).click()
+  // Though the brand has a name: at its end, the setup saves this one.
   await expect.poll(() => wizard.getByLabel('Brand name').inputValue()).toBe('Loma Orchard')
   // The next start doesn't open the setup any more.
   expect(await page.evaluate(mayLeave)).toBe(false)

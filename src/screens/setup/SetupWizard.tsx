@@ -95,18 +95,17 @@ export default function SetupWizard({
   const [form, setForm] = useState<SetupBrand>(() => ({ ...initial, ...typedBefore() }))
   /** What is stored already, so that only changes are saved again. */
   const [saved, setSaved] = useState(initial)
-  const [at, setAt] = useState(() =>
-    Math.max(
-      0,
-      SETUP_STEPS.findIndex(({ id }) => id === firstStep),
-    ),
-  )
+  const isChanged = JSON.stringify(form) !== JSON.stringify(saved)
+  const [at, setAt] = useState(() => {
+    const first = SETUP_STEPS.findIndex(({ id }) => id === firstStep)
+    // What was typed before would be saved at the end, unseen.
+    return isChanged ? 0 : Math.max(0, first)
+  })
   const [saving, setSaving] = useState(false)
   const [error, setError] = useState('')
   const [isNameless, setNameless] = useState(false)
   const isDone = at === DONE
   const title = useStepStart<HTMLHeadingElement>(at)
-  const isChanged = JSON.stringify(form) !== JSON.stringify(saved)
   useEffect(() => keepTyped(form, saved, brandId), [form, saved, brandId])
   const channels = useChannelReadiness(getActiveWorkspace().channels ?? {})
   const complete: Record<SetupStep, boolean> = {
