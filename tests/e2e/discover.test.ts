@@ -407,3 +407,18 @@ test('a double click on "Stop" ends the search and begins no other', async () =>
   const { searches } = (await service.request('/api/research/searches')).body
   expect(searches[0]).toMatchObject({ query: 'slow tea', status: 'cancelled' })
 })
+
+test('whoever looks at earlier results and types the topic of the running search comes to it, and ends nothing', async () => {
+  const { page } = await openPage(`${service.url}/#discover`)
+  const field = page.getByRole('textbox', { name: 'Niche, topic or TikTok link' })
+  const progress = page.getByRole('status').filter({ hasText: 'Searching TikTok for “paper boats”' })
+  await field.fill('paper boats')
+  await page.keyboard.press('Enter')
+  await progress.waitFor()
+  await page.getByRole('tab', { name: 'slow tea' }).first().click()
+  await progress.waitFor({ state: 'detached' })
+  await field.fill('paper boats')
+  await page.keyboard.press('Enter')
+  await progress.getByRole('button', { name: 'Stop' }).click()
+  await page.getByText('Search stopped').waitFor()
+})

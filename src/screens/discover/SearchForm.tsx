@@ -53,13 +53,13 @@ export function SearchForm({ page, research }: { page: DiscoverPage; research: R
         )}
         {action && !action.hidden && (
           <Button
-            type="submit"
+            type={action.press ? 'button' : 'submit'}
             look={action.look}
             icon={action.icon}
             busy={action.busy}
             disabled={action.disabled}
             // "Stop" and "Search" take each other's place, and a double click means the first alone.
-            onClick={(event) => event.detail > 1 && event.preventDefault()}
+            onClick={(event) => (event.detail > 1 ? event.preventDefault() : action.press?.())}
           >
             {t(action.label)}
           </Button>
@@ -74,7 +74,9 @@ interface FormAction extends Pick<ButtonProps, 'look' | 'icon' | 'busy' | 'disab
   hidden?: boolean
   /** German. */
   label: string
+  /** What Enter in the field does, and the button, too, unless it has something of its own to do. */
   run: () => void
+  press?: () => void
 }
 
 function actionOf(text: string, isLink: boolean, research: Research): FormAction {
@@ -85,11 +87,9 @@ function actionOf(text: string, isLink: boolean, research: Research): FormAction
       look: 'neutral',
       hidden: research.hasProgress,
       disabled: submitting,
-      // Enter in the field ends only what a button there offers to end. Why a link has to wait is said.
-      run: () => {
-        if (!research.hasProgress) research.steer('cancel')
-        else if (isLink) void research.start(text)
-      },
+      press: () => research.steer('cancel'),
+      // Enter ends nothing: it leads to the search that runs, or says why a link has to wait.
+      run: () => void research.start(text),
     }
   }
   if (research.isTopicActive) {

@@ -188,7 +188,10 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
     setLinkFailure(isLink && isTopicActive ? { ...BUSY, link: text } : noFailure)
     if (isLink) return canStart ? readLink(text) : undefined
     if (text && canStart) await startFresh(text)
-    else change({ linkFocus: '' })
+    else if (job && isTopicActive) {
+      tabs.open({ id: job.id, query: jobKeyword, at: Date.parse(textForm(job.createdAt)) || undefined })
+      apply(jobKeyword, null)
+    }
   }
 
   const steer: Research['steer'] = (action) => {
