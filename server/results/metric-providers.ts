@@ -101,6 +101,12 @@ function distinctPosts(rows: readonly ListedPost[]): ListedPost[] {
 /** A channel names the list of its uploads even when it has none, and then YouTube doesn't find it. */
 const hasNoUploads = (error: unknown) => error instanceof ProviderError && error.reason === 'playlistNotFound'
 
+/** Instagram measured nothing of a post while its account was a private one, and refuses that question for good. */
+const hasNoInsights = (error: unknown) =>
+  error instanceof ProviderError &&
+  error.httpStatus === 400 &&
+  classifyProviderError(error).status === 'error'
+
 const withSource = (
   metrics: MetricsById,
   source: string,
@@ -255,8 +261,12 @@ export function createMetricProviders({
       for (const { platformId } of posts) {
         const mediaId = mediaIds.get(platformId)
         if (!mediaId) continue
-        const metrics = metricsOf(await insightsOf(access, mediaId, INSIGHTS))
-        measured.set(platformId, { metrics, source: 'instagram-graph-insights' })
+        try {
+          const metrics = metricsOf(await insightsOf(access, mediaId, INSIGHTS))
+          measured.set(platformId, { metrics, source: 'instagram-graph-insights' })
+        } catch (error) {
+          if (!hasNoInsights(error)) throw error
+        }
       }
       return measured
     },

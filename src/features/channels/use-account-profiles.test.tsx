@@ -99,6 +99,28 @@ test('a phone finds an account signed in whose own page still shows an unclear p
   await expect.element(page.getByRole('button')).toHaveTextContent('connected')
 })
 
+test('a phone hears that its person has signed in on the computer meanwhile', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const found = { profileId: 'p1', status: 'login-required', expectedHandle: 'loma' }
+  const known = { workspaceId, revision: 1, pendingProfileIds: [] }
+  vi.stubGlobal('vazuvedDesktop', {
+    listAccountProfiles: async () => ({ profiles: [{ ...profile, expectedHandle: 'loma' }] }),
+    inspectAccountProfile: async () => undefined,
+    getAccountPreflight: async () => ({
+      ...known,
+      profiles: [{ ...found, checkedAt: new Date().toISOString() }],
+    }),
+  })
+  const options = { workspaceId, open: true, platforms: ['tiktok'], choice: {} } as const
+  const { result } = await renderHook(() => useAccountProfiles(options))
+  await vi.waitFor(() => expect(result.current.statuses.p1?.status).toBe('login-required'))
+  Object.assign(found, { status: 'connected' })
+  known.revision = 2
+  await vi.advanceTimersByTimeAsync(5000)
+  vi.useRealTimers()
+  await expect.poll(() => result.current.statuses.p1?.status).toBe('connected')
+})
+
 test('without internet, accounts that nobody has checked yet say so until it is back', async () => {
   vi.stubGlobal('vazuvedDesktop', {
     listAccountProfiles: async () => ({ profiles: [profile] }),

@@ -176,10 +176,19 @@ export function useAccountProfiles({
       }
       setLoading(false)
     }
+    /** Nobody tells a phone that its person has signed in on the computer. */
+    async function listen(): Promise<void> {
+      const news = await desktop?.getAccountPreflight?.({ workspaceId }).catch(() => undefined)
+      if (!current) return
+      if (news && news.revision !== known.current.revision) takeOver(news)
+      ear = setTimeout(listen, ASK_AGAIN_MS)
+    }
+    let ear = stop ? undefined : setTimeout(listen, ASK_AGAIN_MS)
     void load()
     return () => {
       current = false
       clearTimeout(timer)
+      clearTimeout(ear)
       known.current.shown = known.current.load
       stop?.()
     }

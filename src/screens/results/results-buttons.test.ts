@@ -43,6 +43,8 @@ type Event =
   | 'publish from another brand'
   | 'publish with an unclear end'
   | 'publish anew'
+  /** Posted while the account was a private one: Instagram has no numbers of it, and refuses the question. */
+  | 'have an early post'
   /** On the platform. */
   | 'delete'
   | 'report deleted'
@@ -98,6 +100,12 @@ const states: State[] = [
     shows: [1000],
     says: 'rate-limited',
     becomes: [1100],
+  },
+  {
+    since: ['connect', 'publish', 'have an early post', 'sync'],
+    on: ['instagram'],
+    shows: [1000, undefined],
+    becomes: [1100, undefined],
   },
   // The account is gone.
   {
@@ -235,6 +243,21 @@ async function happen(event: Event, platform: MetricsPlatform): Promise<unknown>
       )
     case 'trash':
       return world.ask('/api/publications/trash', { ids: [`post-${id}`], trashed: true }, brand)
+    case 'have an early post': {
+      const { shares: _unmeasured, ...early } = world.platforms.posts[0]!
+      world.platforms.posts.push({ ...early, id: `${id}_early` })
+      return publish(platform, {
+        id: `early-${id}`,
+        channels: {
+          [platform]: {
+            status: 'published',
+            confirmation: 'verified-post',
+            url: `${addressOf[platform]}${id}_early`,
+            completedAt: early.publishedAt,
+          },
+        },
+      })
+    }
     case 'publish anew':
       return publish(platform, { id: `anew-${id}`, createdAt: new Date().toISOString() })
     default:
