@@ -2,6 +2,7 @@ import { isRecord, recordsOf } from '../models/core/json.ts'
 import { joinFilms } from '../models/video/join-films.ts'
 import { normalizeProject } from '../models/video/project-normalizer.ts'
 import type { VideoProject } from '../models/video/video-project.ts'
+import { isPurged } from './draft-autosave.ts'
 import { mayAsk } from './may-ask.ts'
 import { openWindows, THIS_WINDOW } from './open-windows.ts'
 import { loadProject, saveProject } from './video-studio-client.ts'
@@ -49,9 +50,9 @@ export async function saveKeptFilms(): Promise<void> {
   if (waiting.length === 0) return
   const windows = await openWindows()
   for (const film of waiting) {
-    // What the service can't take now waits for the next pass.
-    const isSaved = !isKeptElsewhere(film, windows) && (await saveFilm(film).catch(() => false))
-    if (isSaved) write(read().filter((other) => !isSameEntry(other, film)))
+    // What the service can't take now waits for the next pass, unless its slideshow was deleted for good.
+    const isOver = !isKeptElsewhere(film, windows) && (await saveFilm(film).catch(isPurged))
+    if (isOver) write(read().filter((other) => !isSameEntry(other, film)))
   }
 }
 

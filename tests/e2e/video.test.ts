@@ -294,6 +294,29 @@ test('a caption that is still being typed is kept by "Back" and by a reload', as
   await expect.poll(stored).toBe('Vor dem Neuladen')
 })
 
+test('the film of a slideshow that could not be saved yet keeps what was written on it when its studio is left', async () => {
+  const { page } = await openPage(service.url, { locale: 'de' })
+  await page.route('**/api/drafts', (route) => route.fulfill({ status: 507, json: { error: 'Kein Platz.' } }))
+  await page
+    .getByRole('textbox', { name: 'TikTok-Link, Nische oder Idee' })
+    .fill('Warum Katzen so viel schlafen')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: /^Anpassen/ }).click()
+  await page.getByRole('button', { name: /^Ohne KI erstellen/ }).click()
+  const caption = page.getByRole('textbox', { name: 'Untertitel bearbeiten' }).first()
+  const openCaptions = async () => {
+    await page.getByRole('button', { name: 'Exportieren' }).click()
+    await page.getByRole('menuitem', { name: /Video erstellen/ }).click()
+    await page.getByRole('tab', { name: 'Untertitel' }).click()
+  }
+  await openCaptions()
+  await page.getByRole('button', { name: 'Untertitel aus Slide-Text' }).click()
+  await caption.fill('Von Hand')
+  await page.goBack()
+  await openCaptions()
+  await expect.poll(() => caption.inputValue()).toBe('Von Hand')
+})
+
 test('two windows show one film, and neither takes back the music of the other', async () => {
   const { body: draft } = await service.request('/api/drafts', { body: { title: 'Nachmittag', slides: two } })
   const profile = await newProfile()

@@ -18,7 +18,10 @@ export interface VideoStudioProps {
   saveDraft: () => void
   topic: string
   musicMood: string
+  /** Null until it is saved for the first time. */
   draftId: string | null
+  /** Under which the film is saved, which may be before the slideshow is. */
+  filmId: string | null
   videoMusicSelection: JsonRecord | null
   setVideoMusicSelection: Setter<JsonRecord | null>
   theme: DraftTheme
@@ -41,7 +44,7 @@ export default function VideoGeneratorDialog(props: VideoStudioProps): JSX.Eleme
 }
 
 function VideoStudio(props: VideoStudioProps): JSX.Element {
-  const { slides, topic, musicMood, draftId, videoMusicSelection, setVideoMusicSelection } = props
+  const { slides, topic, musicMood, draftId, filmId, videoMusicSelection, setVideoMusicSelection } = props
   const { theme, brand, image, language, setSlides, setTimes, saveDraft, onBack, onReview } = props
   const [music, setMusic] = useState<(MusicPick & { isByUser: boolean }) | null>(null)
   const [isMusicReady, setIsMusicReady] = useState(false)
@@ -56,7 +59,7 @@ function VideoStudio(props: VideoStudioProps): JSX.Element {
   return (
     <VideoStudioPage
       title={draftTopic({ title: topic, slides })}
-      draftId={draftId}
+      draftId={filmId}
       look={{ slides, theme, brand, image, language }}
       setSlides={setSlides}
       setTimes={setTimes}

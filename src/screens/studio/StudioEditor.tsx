@@ -202,6 +202,7 @@ function VideoPage({ onReview }: { onReview: (planned: ListedPublication) => voi
     <Suspense fallback={<p role="status">{t('Video wird vorbereitet …')}</p>}>
       <VideoGeneratorDialog
         {...props}
+        filmId={props.editor.draftId}
         topic={savedTitle}
         brand={brand.brand ?? ''}
         language={brand.language}
