@@ -133,7 +133,7 @@ const researchPhases = new Map<unknown, string>([
 const openResearchBrowser = (detail: string) =>
   makeStatus('needs-you', { detail, next: 'Recherche-Browser öffnen', reason: 'browser' })
 
-function pausedResearchStatus(pauseReason: unknown): StatusRecord {
+function pausedResearchStatus(pauseReason: unknown, said: string): StatusRecord {
   if (pauseReason === 'legacy-manual-resume')
     return makeStatus('needs-you', {
       detail: 'Die alte Vorlagen-Erfassung wurde angehalten. Deine gespeicherten Treffer bleiben erhalten.',
@@ -148,7 +148,7 @@ function pausedResearchStatus(pauseReason: unknown): StatusRecord {
     return openResearchBrowser(
       'TikTok möchte eine Anmeldung. Melde dich im Recherche-Browser an, dann geht es weiter.',
     )
-  return openResearchBrowser('Prüf die TikTok-Seite im Recherche-Browser.')
+  return openResearchBrowser(said || 'Prüf die TikTok-Seite im Recherche-Browser.')
 }
 
 function finishedResearchStatus({ measured, saved, found }: ResearchJobFields): StatusRecord {
@@ -187,7 +187,7 @@ export function researchStatus(job: ResearchJobFields | null | undefined): Statu
       })
     }
     case 'paused':
-      return pausedResearchStatus(pauseReason)
+      return pausedResearchStatus(pauseReason, researchFailure(job ?? {}))
     case 'cancelled':
       return makeStatus('cancelled', { detail: 'Gefundene Vorlagen bleiben gespeichert.' })
     case 'error':

@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest'
+import { researchStatus } from '../../models/status/status.ts'
 import { lastSignOf, researchProgressState } from './research-progress.ts'
 
 const now = Date.parse('2026-10-25T12:00:00Z')
@@ -63,4 +64,9 @@ test('a paused search names what only a person can do', () => {
     canResume: true,
     canShowWindow: true,
   })
+  // Only the worker knows that going on at once would be in vain.
+  const text = 'Bitte etwa 30 Minuten warten.'
+  const denied = { status: 'paused', pauseReason: 'check', events: [{ text }] }
+  expect(stateOf(denied)?.textKey).toBe(text)
+  expect(researchStatus(denied).detail).toBe(text)
 })

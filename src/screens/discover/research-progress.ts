@@ -214,7 +214,10 @@ function wordingOf(
     case 'paused': {
       const { pauseReason: reason } = job
       const handoff = reason === 'captcha' || reason === 'login' ? reason : 'check'
-      return { tone: 'warn', ...handoffs[handoff], handoff, isOpen: true }
+      const { title, text } = handoffs[handoff]
+      // Only its worker knows what there is to check, or that going on at once would be in vain.
+      const said = handoff === 'check' && researchFailure(job)
+      return { tone: 'warn', title, text: said || text, handoff, isOpen: true }
     }
     case 'error':
     case 'blocked':
