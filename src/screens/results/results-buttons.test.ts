@@ -43,6 +43,8 @@ type Event =
   | 'publish from another brand'
   | 'publish with an unclear end'
   | 'publish anew'
+  /** Instagram says that it is out, but not where. */
+  | 'publish without an address'
   /** Posted while the account was a private one: Instagram has no numbers of it, and refuses the question. */
   | 'have an early post'
   /** On the platform. */
@@ -99,6 +101,12 @@ const states: State[] = [
     on: ['instagram'],
     shows: [1000],
     says: 'rate-limited',
+    becomes: [1100],
+  },
+  {
+    since: ['connect', 'publish without an address', 'sync'],
+    on: ['instagram'],
+    shows: [1000],
     becomes: [1100],
   },
   {
@@ -243,6 +251,15 @@ async function happen(event: Event, platform: MetricsPlatform): Promise<unknown>
       )
     case 'trash':
       return world.ask('/api/publications/trash', { ids: [`post-${id}`], trashed: true }, brand)
+    case 'publish without an address': {
+      post(platform)
+      const { title, publishedAt: completedAt } = world.platforms.posts[0]!
+      const state = { status: 'published', confirmation: 'explicit-success', completedAt }
+      return publish(platform, {
+        captions: { [platform]: `${title}\n\n#calm` },
+        channels: { [platform]: state },
+      })
+    }
     case 'have an early post': {
       const { shares: _unmeasured, ...early } = world.platforms.posts[0]!
       world.platforms.posts.push({ ...early, id: `${id}_early` })
