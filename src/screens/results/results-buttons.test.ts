@@ -45,7 +45,7 @@ type Event =
   | 'publish anew'
   /** Instagram says that it is out, but not where. */
   | 'publish without an address'
-  /** Posted while the account was a private one: Instagram has no numbers of it, and refuses the question. */
+  /** From before the account was a professional one: Instagram has no numbers of it, and refuses the question. */
   | 'have an early post'
   /** On the platform. */
   | 'delete'
@@ -261,8 +261,8 @@ async function happen(event: Event, platform: MetricsPlatform): Promise<unknown>
       })
     }
     case 'have an early post': {
-      const { shares: _unmeasured, ...early } = world.platforms.posts[0]!
-      world.platforms.posts.push({ ...early, id: `${id}_early` })
+      const early = { ...world.platforms.posts[0]!, id: `${id}_early`, isEarly: true }
+      world.platforms.posts.push(early)
       return publish(platform, {
         id: `early-${id}`,
         channels: {
