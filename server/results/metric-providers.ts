@@ -101,11 +101,8 @@ function distinctPosts(rows: readonly ListedPost[]): ListedPost[] {
 /** A channel names the list of its uploads even when it has none, and then YouTube doesn't find it. */
 const hasNoUploads = (error: unknown) => error instanceof ProviderError && error.reason === 'playlistNotFound'
 
-/** Instagram measured nothing of a post while its account was a private one, and refuses that question for good. */
-const hasNoInsights = (error: unknown) =>
-  error instanceof ProviderError &&
-  error.httpStatus === 400 &&
-  classifyProviderError(error).status === 'error'
+/** Instagram has no numbers of a post from before its account was a professional one, and never will. */
+const hasNoInsights = (error: unknown) => error instanceof ProviderError && error.reason === '2108006'
 
 const withSource = (
   metrics: MetricsById,

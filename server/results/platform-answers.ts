@@ -111,19 +111,24 @@ export function instagramMedia(answer: JsonRecord): JsonRecord[] {
   return recordsOf(answer.data)
 }
 
+/** Instagram's posts have no title, so their caption's first line names them. */
+export function captionTitle(caption: unknown): string | null {
+  const firstLine = textForm(caption)
+    .split('\n')
+    .find((line) => line.trim())
+  return oneLine(firstLine).slice(0, 150) || null
+}
+
 export function parseInstagramMediaList(answer: JsonRecord): ListedPost[] {
   return instagramMedia(answer).map((media) => {
     const permalink = withoutQuery(textForm(media.permalink))
-    const firstLine = textForm(media.caption)
-      .split('\n')
-      .find((line) => line.trim())
     const mediaId = textForm(media.id)
     const isPicture = media.media_type !== 'VIDEO'
     const isOnInstagram = parseWebAddress(permalink)?.origin === 'https://www.instagram.com'
     return {
       platformId: instagramCodeFromUrl(permalink) ?? (mediaId && `media-${mediaId}`),
       mediaId: mediaId || null,
-      title: oneLine(firstLine).slice(0, 150) || null,
+      title: captionTitle(media.caption),
       publishedAt: isoTime(media.timestamp),
       url: isOnInstagram ? permalink : null,
       mediaType: typeof media.media_type === 'string' ? media.media_type : null,

@@ -29,6 +29,7 @@ export type ListedPublication = Pick<
   | 'error'
 > & {
   channels: Partial<Record<SlideshowChannelId, ChannelState & { signal?: string }>>
+  captions?: StoredPublication['captions']
   accountTargets?: Partial<Record<ResultPlatform, { profileId?: string; expectedHandle?: string }>>
   youtube?: JsonRecord
   platformPreviews?: Partial<Record<SlideshowChannelId, { images: string[] }>>

@@ -23,6 +23,7 @@ import { draftFactsOf, type FormatName, hookPattern } from './draft-facts.ts'
 import { type MetricConnection, REQUIRED_METRIC_SCOPES } from './metric-connections.ts'
 import { providedMetrics } from './metric-providers.ts'
 import { AUTO_REFRESH_MS, isOfAccount, isOfLogin, LIST_SOURCES, MANUAL_REFRESH_MS } from './metric-sync.ts'
+import { captionTitle } from './platform-answers.ts'
 import {
   attemptedPosts,
   deletedPosts,
@@ -36,6 +37,7 @@ import {
   type MetricObservation,
   type MetricSnapshot,
   periodBaselines,
+  plainHandle,
   type RefreshEntry,
   type StoredSync,
 } from './result-records.ts'
@@ -330,7 +332,24 @@ export function createResultsState({
       // Whatever the platform has listed since is still there.
       if ((imported.get(key)?.observedAt ?? '') <= reportedAt) imported.delete(key)
     }
-    const receipts = displayablePosts(published, workspaceId).map((row): ResultPost => {
+    const confirmed = displayablePosts(published, workspaceId)
+    const known = new Set(confirmed.map(({ channel, platformId }) => postKey(channel, platformId)))
+    /** Instagram mostly confirms a post without its address. Its account lists it, and would show it a second time. */
+    function withAddress(row: (typeof confirmed)[number]): typeof row {
+      if (row.channel !== 'instagram' || row.platformId) return row
+      const title = captionTitle(byPublication.get(row.publicationId)?.captions?.instagram)
+      const isSame = ({ channel, handle, publishedAt, ...listed }: MetricObservation) =>
+        channel === 'instagram' &&
+        listed.title === title &&
+        plainHandle(handle) === plainHandle(row.expectedHandle) &&
+        Math.abs(Date.parse(publishedAt ?? '') - Date.parse(row.publishedAt ?? '')) < LATE_MS
+      const found = [...imported].find(([key, listed]) => !known.has(key) && isSame(listed))
+      if (!found) return row
+      const [key, { platformId, url }] = found
+      known.add(key)
+      return { ...row, platformId, url, measurable: true }
+    }
+    const receipts = confirmed.map(withAddress).map((row): ResultPost => {
       const key = postKey(row.channel, row.platformId)
       const snapshot = newest.get(key)
       const draft = draftById.get(row.draftId)

@@ -43,7 +43,9 @@ type Event =
   | 'publish from another brand'
   | 'publish with an unclear end'
   | 'publish anew'
-  /** Posted while the account was a private one: Instagram has no numbers of it, and refuses the question. */
+  /** Instagram says that it is out, but not where. */
+  | 'publish without an address'
+  /** From before the account was a professional one: Instagram has no numbers of it, and refuses the question. */
   | 'have an early post'
   /** On the platform. */
   | 'delete'
@@ -99,6 +101,12 @@ const states: State[] = [
     on: ['instagram'],
     shows: [1000],
     says: 'rate-limited',
+    becomes: [1100],
+  },
+  {
+    since: ['connect', 'publish without an address', 'sync'],
+    on: ['instagram'],
+    shows: [1000],
     becomes: [1100],
   },
   {
@@ -243,9 +251,18 @@ async function happen(event: Event, platform: MetricsPlatform): Promise<unknown>
       )
     case 'trash':
       return world.ask('/api/publications/trash', { ids: [`post-${id}`], trashed: true }, brand)
+    case 'publish without an address': {
+      post(platform)
+      const { title, publishedAt: completedAt } = world.platforms.posts[0]!
+      const state = { status: 'published', confirmation: 'explicit-success', completedAt }
+      return publish(platform, {
+        captions: { [platform]: `${title}\n\n#calm` },
+        channels: { [platform]: state },
+      })
+    }
     case 'have an early post': {
-      const { shares: _unmeasured, ...early } = world.platforms.posts[0]!
-      world.platforms.posts.push({ ...early, id: `${id}_early` })
+      const early = { ...world.platforms.posts[0]!, id: `${id}_early`, isEarly: true }
+      world.platforms.posts.push(early)
       return publish(platform, {
         id: `early-${id}`,
         channels: {

@@ -19,6 +19,8 @@ export interface MeasuredPost {
   reach?: number
   /** Seconds; of YouTube videos. */
   seconds?: number
+  /** From before the account on Instagram was a professional one. */
+  isEarly?: boolean
 }
 
 /** What goes wrong with every request to a platform. */
@@ -166,6 +168,8 @@ export function createMetricsPlatforms() {
     }
     const post = of('instagram').find((each) => path === `/${mediaId(each)}/insights`)
     if (!post) throw new Refusal(400, refuse(100, 'Unsupported get request.'))
+    const early = refuse(100, 'Invalid parameter')
+    need(!post.isEarly, 400, { error: { ...early.error, error_subcode: 2108006 } })
     const { views, reach, likes, comments, shares, saves } = post
     const known: Record<string, number | undefined> = { views, reach, likes, comments, shares, saved: saves }
     const names = (query.get('metric') ?? '').split(',')
