@@ -1,7 +1,8 @@
 import './tokens.css'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { slowClock } from '../../tests/support/slow-clock.ts'
 import { openContextMenu } from './context-menu.ts'
 import type { MenuItem } from './menu-items.ts'
 import { ContextMenuHost, MenuButton } from './menus.tsx'
@@ -106,6 +107,8 @@ test('a key pressed twice by a hand that shakes opens a menu, and chooses nothin
   const { chosen, button } = await openMenu()
   await userEvent.keyboard('{Escape}')
   await expect.element(button).toHaveFocus()
+  slowClock(50)
+  onTestFinished(() => void dispatchEvent(new Event('repaired')))
   await userEvent.keyboard('{Enter}{Enter}')
   await expect.element(item('Duplicate')).toHaveFocus()
   expect(chosen).not.toHaveBeenCalled()
