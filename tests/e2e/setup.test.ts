@@ -140,9 +140,10 @@ test('a brand that was typed and then passed by is saved at the end of the setup
   expect(await page.evaluate(mayLeave)).toBe(false)
 })
 
-test('a slow website fills in the rest on the way back, and leaves the language that was chosen for the posts', async () => {
+test('a slow website fills in the rest on the way back, says what it replaces, and leaves the language that was chosen', async () => {
+  await service.request('/api/settings', { body: { topics: ['Green tea'] } })
   const { page } = await openPage(service.url, { newcomer: true })
-  const proposal = { name: 'Loma Tea', benefit: 'Slow mornings', language: 'en' }
+  const proposal = { name: 'Loma Tea', benefit: 'Slow mornings', topics: ['Black tea'], language: 'en' }
   const isRead = Promise.withResolvers<void>()
   await page.route('**/api/brand/analyze', async (route) => {
     await isRead.promise
@@ -161,7 +162,9 @@ test('a slow website fills in the rest on the way back, and leaves the language 
   isRead.resolve()
   await answer
   await wizard.getByRole('button', { name: 'Back' }).click()
-  await page.getByRole('dialog', { name: 'From your website' }).getByRole('button', { name: 'Save' }).click()
+  const review = page.getByRole('dialog', { name: 'From your website' })
+  await review.getByText('Was: Green tea').waitFor()
+  await review.getByRole('button', { name: 'Save' }).click()
   await expect.poll(() => wizard.getByLabel('Brand name').inputValue()).toBe('Loma Tea')
   await languages.getByRole('radio', { name: 'Español', checked: true }).waitFor()
 })

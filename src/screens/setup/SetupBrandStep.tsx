@@ -16,11 +16,14 @@ export interface SetupBrand {
 }
 
 export function SetupBrandStep({
+  stored,
   value,
   isNameless,
   onChange,
   onSubmit,
 }: {
+  /** The brand as it is saved, for the website to compare with. */
+  stored: JsonRecord
   value: SetupBrand
   /** Something else was typed, but no name. */
   isNameless: boolean
@@ -83,11 +86,12 @@ export function SetupBrandStep({
             label="Website (optional)"
             action="Aus Website ausfüllen"
             current={{
+              ...stored,
               ...profile,
               brand: value.brand,
               benefit: value.benefit,
-              // A language that was chosen above isn't the website's to change.
-              ...(hasLanguage && { language: contentLanguage }),
+              // One that was chosen above isn't the website's to change.
+              language: hasLanguage ? contentLanguage : '',
             }}
             onApply={takeOver}
           />

@@ -242,6 +242,7 @@ export default function SetupWizard({
           </header>
           {step.id === 'brand' && (
             <SetupBrandStep
+              stored={brand}
               value={form}
               isNameless={isNameless}
               onChange={(next) => {
