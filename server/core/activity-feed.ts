@@ -1,6 +1,6 @@
 import { clipText } from '../../src/models/core/clip-text.ts'
 import { type JsonRecord, listOf, recordOf, recordsOf } from '../../src/models/core/json.ts'
-import type { CreationJob } from '../../src/models/creation/creation-job.ts'
+import { type CreationJob, isOpenCreation } from '../../src/models/creation/creation-job.ts'
 import { type CreationStep, creationSteps } from '../../src/models/creation/creation-steps.ts'
 import { RUN_ERROR_LABELS } from '../../src/models/planning/automation.ts'
 import type { AutopilotReason } from '../../src/models/planning/autopilot-state.ts'
@@ -112,6 +112,7 @@ const workKinds: readonly WorkKind[] = [
     label: 'Erstellung',
     route: 'studio',
     status: creationStatus,
+    shows: (job, list) => !isDeletedForGood(job, list),
     read: (job, { readers, list }) => ({ ...readers.creation(job), isTold: isToldAgain(job, list) }),
   },
   { kind: 'sticker-job', label: 'Sticker', route: 'studio', status: stickerStatus },
@@ -149,6 +150,10 @@ const workKinds: readonly WorkKind[] = [
     }),
   },
 ]
+
+/** Its slideshow would come back, and couldn't be posted again. While it is made, it can't be deleted. */
+const isDeletedForGood = ({ draftId, status }: JsonRecord, list: ActivityFeedOptions['list']) =>
+  Boolean(draftId) && !isOpenCreation({ status }) && !list('draft').some(({ id }) => id === draftId)
 
 /** While the keychain is locked, an automation tries again by itself. Only the first time is news. */
 function isToldAgain({ recovery, automation }: JsonRecord, list: ActivityFeedOptions['list']): boolean {

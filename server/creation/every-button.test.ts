@@ -257,6 +257,9 @@ test('a new window takes up what waits for somebody, and nothing else', async ()
   expect(await takenUp()).not.toBe(gone.id)
   // Nothing speaks of a trash in which it no longer lies.
   expect((await patient.progressOf(gone.id)).job).toMatchObject({ status: 'cancelled', draftId: null })
+  const { items } = (await patient.service.request('/api/activity')).body
+  expect(items.map(({ objectId }: { objectId: string }) => objectId)).toContain(made.id)
+  expect(items.map(({ objectId }: { objectId: string }) => objectId)).not.toContain(gone.id)
 })
 
 test('a slideshow that waits for another one can be stopped', async () => {

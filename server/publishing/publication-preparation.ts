@@ -329,9 +329,9 @@ export function createPreparation(parts: PublisherParts) {
       )
       if (!earlier) return
       throw new AppError(
-        publications.all().some(({ id }) => id === earlier.id)
+        publications.all().some(({ id, draftId }) => id === earlier.id && draftId === attempt.draftId)
           ? 'Diese Slides wurden auf einem ausgewählten Kanal bereits gesendet oder gemeldet. Öffne den gespeicherten Versuch; kein doppelter Versand.'
-          : 'Diese Slides wurden auf einem ausgewählten Kanal bereits gesendet oder gemeldet, und der Versuch ist nicht mehr gespeichert. Ändere eine Slide, um sie noch einmal zu posten.',
+          : 'Diese Slides wurden auf einem ausgewählten Kanal bereits gesendet oder gemeldet. Ändere eine Slide, um sie noch einmal zu posten.',
       )
     }
     assertUnsent()

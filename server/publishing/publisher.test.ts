@@ -507,6 +507,12 @@ test('whoever has removed a sent post for good hears how its slideshow goes out 
   expect(await prepare({ channels: ['tiktok'], images })).toMatchObject({ status: 'ready' })
 })
 
+test('whoever makes a posted slideshow once more is sent to no post that its panel lacks', async () => {
+  post(room.claim(await prepare({ channels: ['tiktok'] })), 'tiktok')
+  room.store.put('draft', { ...aDraft(), id: 'made-again' })
+  await expect(prepare({ channels: ['tiktok'], draftId: 'made-again' })).rejects.toThrow('Ändere eine Slide')
+})
+
 /** Ways in which the same slides could come to the same account a second time. */
 const disguises: [name: string, request: () => Promise<object> | object, before?: () => void][] = [
   ['another caption', () => ({ musicQuery: 'Jazz' })],

@@ -228,6 +228,17 @@ test('the newer of the two reports of one creation counts', () => {
   expect(newer.built.all).toMatchObject([{ status: { state: 'running' }, title: 'Slow Sunday' }])
 })
 
+test.each([
+  { status: 'pending', rows: ['adaptation-job:c'] },
+  { status: 'blocked', rows: ['adaptation-job:c'] },
+  // Its slideshow was deleted for good.
+  { status: 'completed', rows: [] },
+  { status: 'cancelled', rows: [] },
+])('a creation that only this window knows is told of while it matters: $status', ({ status, rows }) => {
+  const creationJob = { id: 'c', status, idea: 'Slow Sunday', updatedAt: now }
+  expect(sections({ creationJob }).built.all.map(({ key }) => key)).toEqual(rows)
+})
+
 test("a draft's running work speaks before its publication", () => {
   const publications = [aPublication('p', 'published', 1 * hours)]
   const draftId = 'draft-of-p'

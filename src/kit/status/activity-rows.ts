@@ -300,9 +300,11 @@ export function buildActivitySections({
     if (row) rows.set(row.key, stalledStatus(row, now))
   }
   const creation = creationActivityRow(creationJob)
-  const newerBy = creation ? creation.updatedAt - (rows.get(creation.key)?.updatedAt ?? 0) : -1
-  // Once it is finished, only the list hears what becomes of its slideshow.
-  if (creation && (newerBy > 0 || (newerBy === 0 && creation.status.state !== 'succeeded'))) {
+  const newerBy = creation
+    ? creation.updatedAt - (rows.get(creation.key)?.updatedAt ?? creation.updatedAt)
+    : -1
+  // Once it is over, only the list hears what becomes of its slideshow, and leaves out one that was deleted for good.
+  if (creation && (newerBy > 0 || (newerBy === 0 && activitySection(creation.status) !== 'recent'))) {
     rows.set(creation.key, creation)
   }
   for (const publication of publications) {

@@ -13,7 +13,7 @@ export default {
   'Bitte die KI-Kennzeichnung für diesen Beitrag wählen.': 'Choose the AI label for this post.',
   'Für den ausgewählten YouTube-Titel fehlt die vertrauenswürdige Musikkatalog-Auflösung.': "The selected YouTube track isn't resolved in the trusted music catalog.",
   'Der Musik-Ausschnitt konnte nicht exakt aus dem geprüften Katalog übernommen werden.': "Couldn't take the exact music clip from the verified catalog.",
-  'Diese Slides wurden auf einem ausgewählten Kanal bereits gesendet oder gemeldet, und der Versuch ist nicht mehr gespeichert. Ändere eine Slide, um sie noch einmal zu posten.': 'These slides were already sent or reported on a selected channel, and that attempt is no longer saved. Change a slide to post them again.',
+  'Diese Slides wurden auf einem ausgewählten Kanal bereits gesendet oder gemeldet. Ändere eine Slide, um sie noch einmal zu posten.': 'These slides were already sent or reported on a selected channel. Change a slide to post them again.',
   'Diese Slides wurden auf einem ausgewählten Kanal bereits gesendet oder gemeldet. Öffne den gespeicherten Versuch; kein doppelter Versand.': "These slides were already sent or reported on a selected channel. Open the saved attempt—don't send twice.",
   'Die Veröffentlichung gehört zu einer anderen Marke.': 'This post belongs to another brand.',
   'Diese requestId wurde bereits für eine andere Quelle, Auswahl oder Marke verwendet.': 'This request was already used for another source, selection or brand.',
