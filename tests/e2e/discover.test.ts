@@ -167,6 +167,17 @@ test('a link on the start page is read, and Discover shows its post', async () =
   await page.getByRole('button', { name: 'Stop' }).click()
 })
 
+test('a link in the place of an idea is read, and no AI writes about it', async () => {
+  const { page } = await openPage(service.url)
+  await page.getByRole('button', { name: 'New slideshow' }).click()
+  await page
+    .getByRole('textbox', { name: 'What is your slideshow about?' })
+    .fill('https://www.tiktok.com/@slowdesk/photo/7301234567890123997')
+  await page.getByRole('button', { name: 'Plan the storyboard' }).click()
+  await page.getByText('Reading link from @slowdesk').waitFor()
+  await page.getByRole('button', { name: 'Stop' }).click()
+})
+
 test('a search on the platform is followed, stopped and found again; a narrowed one is kept under a name', async () => {
   const { page, complaints } = await openPage(`${service.url}/#discover`)
   const field = page.getByRole('textbox', { name: 'Niche, topic or TikTok link' })

@@ -3,6 +3,7 @@ import { ArrowLeft, Image, KeyRound, Send, Sparkles, X } from 'lucide'
 import { type JSX, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { keepIdea } from '../../clients/kept-idea.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { wishFor } from '../../clients/page-wishes.ts'
 import { openSetup } from '../../clients/setup-marks.ts'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import { Button } from '../../kit/Button.tsx'
@@ -22,6 +23,7 @@ import {
 } from '../../models/creator/creator-formats.ts'
 import { matchStylePreset, type StylePreset } from '../../models/creator/style-presets.ts'
 import type { WaitingIdea } from '../../models/creator/waiting-idea.ts'
+import { parsePostLink } from '../../models/discover/post-link.ts'
 import {
   contentLanguageNativeName,
   normalizeContentLanguage,
@@ -124,6 +126,12 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
     if (primary.disabled) {
       if (!form.idea.ok && primary.action !== 'template-example') focusIdea()
       return
+    }
+    // No AI can open the address of a post, and would write about its letters. Discover reads the post.
+    if (isFresh && /^\S+$/.test(topic.trim()) && parsePostLink(topic)) {
+      wishFor('discover', { search: topic.trim(), start: false })
+      setTopic('')
+      return props.onDiscover()
     }
     following.keepForIdea()
     begin()

@@ -46,3 +46,16 @@ test('a search that was stopped for another one is not said to go on', async () 
   )
   await expect.element(page.getByRole('heading', { name: 'Die Bildvorschauen fehlen noch' })).toBeVisible()
 })
+
+test('while the search for a link waits for its person, nothing is said about a topic', async () => {
+  const research = { appliedQuery: 'tea', job: { id: 'link', status: 'paused' }, task: { active: true } }
+  const { container } = await render(
+    <NothingFound
+      page={{ state: { scope: 'search', presetQuery: null, linkFocus: '73' } } as unknown as DiscoverPage}
+      research={research as unknown as Research}
+      found={{} as FoundPosts}
+      answer={{ counts: { found: 0, matches: 0 } } as unknown as Parameters<typeof NothingFound>[0]['answer']}
+    />,
+  )
+  expect(container.textContent).toBe('')
+})

@@ -32,11 +32,12 @@ export function NothingFound(props: NothingFoundProps): JSX.Element | null {
       />
     )
   }
-  if (linkFocus && !research.task.active && found === 0) return <LostLink {...props} />
+  // How far the one post is, or what its search waits for, stands above.
+  if (linkFocus && found === 0) return research.task.active ? null : <LostLink {...props} />
   // The search that goes on may be about another topic than the one that is looked at.
   const isOther = !linkFocus && research.earlierTab !== null
   if (research.researching && !isOther && (page.state.presetQuery === null || !research.wantsSwitch)) {
-    // How far the one post is, or what a search waits for, stands above.
+    // What it waits for stands above.
     if (linkFocus || research.isSilent) return null
     return (
       <DiscoverEntry
