@@ -304,7 +304,10 @@ test.each(['Frühstück bei Loma', 'My brand'])(
     const profile = await newProfile({ deviceScaleFactor: 2 })
     const { page } = await openPage(service.url, { profile })
     await page.getByRole('button', { name: title }).click()
-    await onSlide(page, 'toast').waitFor()
+    // Hands, too, find in front what shows there.
+    await onSlide(page, 'toast').click({ position: { x: 9, y: 9 } })
+    await onSlide(page, 'body').click({ position: { x: 9, y: 9 } })
+    await page.keyboard.press('Escape')
     const download = page.waitForEvent('download')
     await page.getByRole('button', { name: 'Export' }).click()
     await page.getByRole('menuitem', { name: 'Download all slides' }).click()

@@ -1,5 +1,6 @@
 import { type JSX, memo, useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { useAnotherTry } from '../../../clients/use-another-try.ts'
+import { isBehindText } from '../../../models/editor/slide-elements.ts'
 import { readabilityFonts } from '../../../models/slide/readability.ts'
 import { SLIDE_HEIGHT, SLIDE_WIDTH } from '../../../models/slide/render-formats.ts'
 import type { Slide, SlideLayer, TextRole } from '../../../models/slide/slide-types.ts'
@@ -33,13 +34,10 @@ export function PaintedElements({
     void loadTypographyFonts(...wanted)
   }, [key])
 
-  // Only a design's own texts have anything behind them.
-  const isBehind = (layer: SlideLayer) =>
-    slide.design !== null && layer.type === 'image' && layer.behindText === true
   const shown = slide.layers.filter((layer) => layer.visible && layer.opacity > 0)
   const layers = (behind: boolean) =>
     shown
-      .filter((layer) => isBehind(layer) === behind)
+      .filter((layer) => isBehindText(slide, layer) === behind)
       .map((layer) => <PaintedLayer key={layer.id} layer={layer} scale={scale} fonts={fonts} />)
   const mark = (name: 'brand' | 'progress') => {
     const { brandPlacement, progressStyle } = marked.design ?? {}

@@ -23,6 +23,8 @@ import {
   elementBox,
   elementBoxes,
   isBaseId,
+  isBehindText,
+  layerOf,
   marqueeHits,
   nudgeElement,
   patchElementBox,
@@ -87,6 +89,9 @@ export function SlideStage({
   // An empty text shows its outline while it is selected, and can be taken and typed into like any other.
   const framed = cropDraft || !selectedId || ids.includes(selectedId) ? ids : [selectedId, ...ids]
   const boxes = elementBoxes(shown, framed)
+  // A press means what shows at its place.
+  const isBehind = ({ id }: ElementBox) => isBehindText(shown, layerOf(shown, id))
+  const fromTheBack = (a: ElementBox, b: ElementBox) => Number(isBehind(b)) - Number(isBehind(a))
   const selected = cropDraft ? null : elementBox(shown, selectedId)
   const isMeasuring = useAltHeld(selected !== null && !live)
   const zones = state.safeZone === 'off' ? [] : safeZoneRects(state.safeZone)
@@ -131,19 +136,22 @@ export function SlideStage({
         />
       )}
       {scale > 0 &&
-        boxes.map((box) => (
-          <ElementFrame
-            key={box.id}
-            editor={editor}
-            slide={shown}
-            box={box}
-            scale={scale}
-            isSelected={box.id === selectedId || multi.includes(box.id)}
-            isEditing={box.id === editingId}
-            isTabbed={box.id === tabbedId}
-            begin={gestures.begin}
-          />
-        ))}
+        boxes
+          .toSorted(fromTheBack)
+          .map((box) => (
+            <ElementFrame
+              key={box.id}
+              editor={editor}
+              slide={shown}
+              box={box}
+              isBehind={isBehind(box)}
+              scale={scale}
+              isSelected={box.id === selectedId || multi.includes(box.id)}
+              isEditing={box.id === editingId}
+              isTabbed={box.id === tabbedId}
+              begin={gestures.begin}
+            />
+          ))}
       {children}
       {multi.length > 1 && <GroupOutline boxes={elementBoxes(shown, multi)} scale={scale} />}
       {selected && editingId !== selected.id && multi.length < 2 && (
@@ -228,11 +236,12 @@ function ElementFrame({
   slide,
   box,
   scale,
+  isBehind,
   isSelected,
   isEditing,
   isTabbed,
   begin,
-}: FrameProps & { isSelected: boolean; isEditing: boolean; isTabbed: boolean }): JSX.Element {
+}: FrameProps & Record<'isBehind' | 'isSelected' | 'isEditing' | 'isTabbed', boolean>): JSX.Element {
   const { t } = useLocale()
   const { commands, selectedId, multi, state } = editor
   const { id } = box
@@ -308,6 +317,7 @@ function ElementFrame({
       className="stage-element"
       data-sel-id={id}
       data-type={box.type}
+      data-behind={isBehind || undefined}
       data-selected={isSelected || undefined}
       data-editing={isEditing || undefined}
       data-locked={box.locked || undefined}
