@@ -126,12 +126,12 @@ function isShown({ visible, opacity }: SlideLayer): boolean {
   return visible && opacity > 0
 }
 
-/** Everything that shows, from the title to the frontmost layer. */
 /** Only a design's own texts have anything behind them. */
 export function isBehindText({ design }: Slide, layer: SlideLayer | null): boolean {
   return design !== null && layer?.type === 'image' && layer.behindText === true
 }
 
+/** Everything that shows, from the title to the frontmost layer. */
 export function selectableIds(slide: Slide | null | undefined): string[] {
   if (!slide) return []
   const roles = slide.design
