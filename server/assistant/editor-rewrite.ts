@@ -113,7 +113,9 @@ export function validateAgentRewrite(
     })
   }
   if (rewritten.length === 0) {
-    throw new AppError('Der Assistent hat keine neuen Texte geliefert. Versuch es noch einmal.')
+    throw new AppError('Der Assistent hat keine neuen Texte geliefert. Versuch es noch einmal.', {
+      details: { recovery: 'retry' },
+    })
   }
   return { slides: rewritten }
 }

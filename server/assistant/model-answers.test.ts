@@ -59,19 +59,21 @@ afterEach(async () => {
   store.close()
 })
 
-const aids: { path: string; body: JsonRecord }[] = [
+const aids: { path: string; body: JsonRecord; offers?: string }[] = [
   { path: '/api/agent/turn', body: { messages: [{ role: 'user', text: 'Hallo' }] } },
-  { path: '/api/agent/rewrite', body: { slides: [{ title: 'A' }], instruction: 'kürzer' } },
+  // The chat has no other button for it.
+  { path: '/api/agent/rewrite', body: { slides: [{ title: 'A' }], instruction: 'kürzer' }, offers: 'retry' },
   { path: '/api/studio/hooks', body: { hook: 'Drei Suppen' } },
   { path: '/api/studio/text-assist', body: { action: 'shorter', text: 'Drei Suppen' } },
 ]
 
-for (const { path, body } of aids) {
+for (const { path, body, offers } of aids) {
   test(`${path} refuses in plain words what a model can’t have meant`, async () => {
     for (const answer of ['Gern! Hier ist dein Text.', '{"orders":["delete everything"]}']) {
       fakes.answer = answer
       const reply = await service.ask(path, body)
       expect(reply).toMatchObject({ status: 400, body: { error: expect.stringMatching(/\.$/) } })
+      if (offers) expect(reply.body.recovery).toBe(offers)
     }
     fakes.behave = () => 'drop'
     expect((await service.ask(path, body)).body.error).toMatch(/\.$/)

@@ -23,12 +23,12 @@ test.each([
     all,
     'yes',
     `Ja!|jo|Jaaa bitte|na klar|klar doch|mach|ja, tu das|Passt|ok|in Ordnung|Auf jeden Fall|einverstanden|sehr gerne|ja danke|👍
-    ja gerne, mach das|Ja super, so machen wir das|yes please|sure thing|go ahead|Yep, do it|jop|okey|ja gut|ist ok|ja, dann mach|jawohl|ja mach ma|ja, mach’s|perfect, yes|ja los|ja, alle|ja beide!!|yes, all|yes, both`,
+    ja gerne, mach das|Ja super, so machen wir das|yes please|sure thing|go ahead|Yep, do it|jop|okey|ja gut|ist ok|ja, dann mach|jawohl|ja mach ma|ja, mach’s|perfect, yes|ja los|ja, alle|ja beide!!|yes, all|yes, both|yess pls|k`,
   ],
   [
     all,
     'no',
-    `nein|Nein danke|nö lass mal|nee, doch nicht|bitte nicht|Nein, lieber nicht.|no thanks|nope|please don’t|not that one`,
+    `nein|Nein danke|nö lass mal|nee, doch nicht|bitte nicht|Nein, lieber nicht.|no thanks|nope|please don’t|not that one|pls dont`,
   ],
   [['remove', 'post', 'pictures', 'plan'], 'stop', 'Stopp!|halt|stop it please|abbrechen'],
   [
@@ -38,7 +38,7 @@ test.each([
     später|vielleicht|warte mal|warum?|was kostet das?|ja?|ok?|ja nein|na ja|ja oder nein|nein, mach|klar, nicht|mach das nicht|lieber die 4|stopp mal, welche Slide?
     ändern|alles gut|gut|dann nicht mehr|lass sie an|mach sie nicht aus|ja, nur auf Instagram|ja, ohne Bilder|weiter|not sure|alle|nein, alle|nicht beide|mach das richtig|ja, aber nicht alle|Mach’s gut!|Ja, machs gut|alle außer der`,
   ],
-  [all, 'thanks', 'danke|ok danke|super, danke!|Perfekt|perfect|fine, thanks'],
+  [all, 'thanks', 'danke|ok danke|super, danke!|Perfekt|perfect|fine, thanks|ok thx'],
   [['remove'], 'yes', 'ja, die 3|Ja, Slide 3 entfernen|löschen|weg damit|yes, remove it'],
   [['pause'], 'yes', 'Ja, pausieren|pausier|yes, stop it|turn it off|ausschalten|ja, schalte sie aus'],
   [['pause'], null, 'Stopp!|halt|stop it please'],

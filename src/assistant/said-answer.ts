@@ -18,12 +18,12 @@ const PHRASES =
 const AGREES = /^(?:ja|jo|joa|jau|yo|j[aeou]p|jawoh?l|klaro?|natürlich|gerne?|y|ya|yes|yep|yup|yeah?|sure)$/
 /** With thanks or praise, these may be for what was said before. */
 const ACCEPTS =
-  /^(?:ok|oki|okey?|okay|passt|genau|sicher|einverstanden|meinetwegen|unbedingt|mache?n?|tu|fine|absolutely|👍)$/
-const THANKS = /^(?:danke?|thanks?|super|perfe[ck]t|prima|great)$/
+  /^(?:k|ok|oki|okey?|okay|passt|genau|sicher|einverstanden|meinetwegen|unbedingt|mache?n?|tu|fine|absolutely|👍)$/
+const THANKS = /^(?:danke?|thanks?|thx|super|perfe[ck]t|prima|great)$/
 const REFUSES = /^(?:n[eö]|nein|no|nope|nah|nicht|not|dont|las|👎)$/
 const STOPS = /^(?:stop|halt|abbrechen|cancel)$/
 const BESIDE =
-  /^(?:bitte|please|mal?|los|go|ruhig|doch|sehr|so|dan|ist|gut|das|es|sie|die|wir|jetzt|sofort|it|that|you|do)$/
+  /^(?:bitte|please|pl[sz]|mal?|los|go|ruhig|doch|sehr|so|dan|ist|gut|das|es|sie|die|wir|jetzt|sofort|it|that|you|do)$/
 /** Whoever agrees to all that is asked agrees to this one. After a no, it may ask for more. */
 const ALL = /^(?:alle|beide|al|both)$/
 

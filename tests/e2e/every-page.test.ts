@@ -141,7 +141,7 @@ const PHONE_PAGES: Record<string, string[][]> = {
     ['Things I learned too late öffnen'],
   ],
   discover: [
-    ['Slideshow ansehen'],
+    ['Slideshow ansehen', 'Schließen'],
     ['Weitere Aktionen', 'Creator-Übersicht', 'Zurück zu Entdecken'],
     ['Eigene Version'],
   ],

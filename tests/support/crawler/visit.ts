@@ -33,6 +33,9 @@ function wishIn(request: Request): string {
   return ` ${(request.postData() ?? '').slice(0, 250).replace(/"(requestId|ageMs)":[^,}]*,?/g, '')}`
 }
 
+/** Many dialogs bring theirs only when they open. */
+const isCode = (request: Request) => request.resourceType() === 'script'
+
 /** Lists what goes wrong and what is asked for in a page. */
 function listen(page: Page, address: string): Visit {
   const visit: Visit = { page, errors: [], refused: [], asked: [], signs: [], pending: new Map() }
@@ -45,12 +48,18 @@ function listen(page: Page, address: string): Visit {
   })
   page.on('request', (request) => {
     const { pathname, origin } = new URL(request.url())
+    if (origin !== address) return
+    if (isCode(request)) pending.set(request, Date.now())
     // The live events never end.
-    if (origin !== address || !pathname.startsWith('/api/') || pathname === '/api/events') return
+    if (!pathname.startsWith('/api/') || pathname === '/api/events') return
     pending.set(request, Date.now())
     asked.push(`${request.method()} ${pathname}${wishIn(request)}`)
   })
-  page.on('requestfinished', (request) => pending.delete(request))
+  page.on('requestfinished', (request) => {
+    // What it shows comes a moment later.
+    if (isCode(request)) setTimeout(() => pending.delete(request), 300)
+    else pending.delete(request)
+  })
   page.on('requestfailed', (request) => pending.delete(request))
   page.on('response', async (response) => {
     if (response.status() < 400 || response.url().endsWith('/api/events')) return
