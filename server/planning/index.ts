@@ -52,6 +52,7 @@ export function createPlanning({ publisher, shortOf, starterDraft, ...options }:
     shortOf,
     assertWished: (...wish) => automations.assertWished(...wish),
     automaticPosts: (workspaceId) => automations.automaticPosts(workspaceId),
+    isPromised: (time) => automations.isPromised(time),
   })
   const claims = createScheduleClaims(scheduler)
   const fallbackPhotos = createFallbackPhotos({ store, starterDraft })

@@ -75,6 +75,8 @@ export interface SchedulerOptions extends DailyUsageOptions {
   assertWished?: (runId: string, publication: StoredPublication, slotAt: string) => void
   /** Posts that automations will plan by themselves, but have not yet. */
   automaticPosts?: (workspaceId: string) => readonly { slotAt: string; channels: readonly string[] }[]
+  /** Whether an automation will still make a post for a time, and send it by itself. */
+  isPromised?: (wish: { workspaceId: string; channels: readonly string[]; at: number }) => boolean
   now?: () => number
 }
 
@@ -92,6 +94,7 @@ export function createScheduler({
   shortOf,
   assertWished,
   automaticPosts = () => [],
+  isPromised = () => false,
   now = Date.now,
 }: SchedulerOptions) {
   const limits = createDailyUsage({ store, shortOf })
@@ -542,7 +545,12 @@ export function createScheduler({
         const { used, cap } = limits.usage(post, channel, { workspaceId, at, zone })
         return used >= cap
       })
-    const free = [...slots].sort((a, b) => a - b).find((at) => !taken.has(at) && !isFull(at))
+    const times = [...slots].sort((a, b) => a - b)
+    const isFree = (at: number) => !taken.has(at) && !isFull(at)
+    // Where automations fill every posting time, two posts share one.
+    const free =
+      times.find((at) => !isPromised({ workspaceId, channels: wanted, at }) && isFree(at)) ??
+      times.find(isFree)
     if (free === undefined) return { slotAt: null, reason: 'full' as const }
     return { slotAt: new Date(free).toISOString(), reason: null }
   }

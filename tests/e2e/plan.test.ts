@@ -5,7 +5,7 @@ import { openDocumentStore } from '../../server/core/document-store.ts'
 import type { ScheduleJob } from '../../src/models/planning/schedule-job.ts'
 import { saveDemoDrafts } from '../support/demo-drafts.ts'
 import { addDesktop } from '../support/desktop-in-page.ts'
-import { makePost, planPost } from '../support/make-post.ts'
+import { makePost, newTitle, planPost } from '../support/make-post.ts'
 import { openDraft } from '../support/open-draft.ts'
 import { closeBrowser, openPage } from '../support/open-page.ts'
 import { aReviewedRequest } from '../support/publishing.ts'
@@ -310,6 +310,30 @@ test('whoever presses twice sends one missed post, not the next in its place, to
   await button('Next week').click()
   await freeTime(1).click()
   await page.getByText('This preview is no longer ready to send.').waitFor()
+})
+
+test('a day without posting times gets the post that it named, whatever comes first until its time is chosen', async () => {
+  const [planned, edited, newest] = [newTitle(), newTitle(), newTitle()]
+  await makePost(service, planned)
+  // It can't be planned as it is.
+  await rewrite((await makePost(service, edited)).draftId, 'Corrected')
+  const { page: phone } = await openPage(service.url, { width: 390, height: 800 })
+  await phone.route('**/api/schedule?*', async (route) => {
+    const response = await route.fetch()
+    await route.fulfill({ response, json: { ...(await response.json()), rhythms: [] } })
+  })
+  await phone.goto(`${service.url}/#plan`)
+  await phone.getByRole('button', { name: 'Next week' }).click()
+  const day = phone.locator('.plan-strip button:not([data-busy])').last()
+  await day.click()
+  await phone.getByRole('button', { name: `Schedule ${planned} here` }).click()
+  await makePost(service, newest)
+  await phone.locator('.plan-ready-row').first().filter({ hasText: newest }).waitFor()
+  await phone.locator('.plan-time-form').getByRole('button', { name: 'Plan' }).click()
+  const titles = async () => (await jobs()).map(({ title }) => title)
+  await expect.poll(titles).toContain(planned)
+  expect(await titles()).not.toContain(newest)
+  await phone.close()
 })
 
 test('a double click or a held key presses one control, not what takes its place; a new press counts again', async () => {

@@ -55,6 +55,8 @@ export function isReviewable(run: AutomationRun, now: number): run is Automation
 const endOf = ({ events }: AutomationRun): string =>
   events.findLast(({ to }) => to === 'ready' || to === 'failed')?.at ?? ''
 
+export const isAwaited = ({ state }: AutomationRun) => state === 'queued' || state === 'generating'
+
 const bySlot = (a: { slotAt: string }, b: { slotAt: string }) =>
   a.slotAt < b.slotAt ? -1 : a.slotAt > b.slotAt ? 1 : 0
 
@@ -147,7 +149,6 @@ export function createApprovals({
     const { history, topics } = automation
     const own = runs.ofAutomation(automation.id).toSorted(bySlot).reverse()
     const schedule = records.scheduleOf(automation)
-    const isAwaited = ({ state }: AutomationRun) => state === 'queued' || state === 'generating'
     const settled = new Set(own.filter((run) => !isAwaited(run)).map(({ slotAt }) => Date.parse(slotAt)))
     const next = automation.status === 'active' ? nextSlot(schedule, now(), settled) : null
     /** Its owner has seen to it, or nothing of it is on its way: then nothing holds it up either. */

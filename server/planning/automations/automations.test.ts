@@ -12,6 +12,7 @@ import type { Workspace } from '../../../src/models/workspace/workspaces.ts'
 import { type CoreStore, openDocumentStore } from '../../core/document-store.ts'
 import { KeychainError } from '../../core/secure-credentials.ts'
 import { tombstoneOf } from '../../publishing/publication-store.ts'
+import { createScheduler } from '../scheduler.ts'
 import { createAutomations } from './index.ts'
 
 const hour = 3_600_000
@@ -1160,6 +1161,28 @@ test('a post that was prepared while nobody heard the answer is taken up again, 
   }
   expect(store.get('publication', 'p2')?.trashedAt).toBeUndefined()
   expect(store.get('publication', 'p3')).toMatchObject({ trashedAt: 'now' })
+})
+
+test.each([
+  { taken: ['18:00'], free: '2026-03-05T09:00:00.000Z' },
+  // Else nobody could plan a post of their own.
+  { taken: ['09:00', '18:00'], free: '2026-03-04T18:00:00.000Z' },
+])('with an automation that posts at $taken, the next free time is $free', ({ taken, free }) => {
+  const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
+  const schedule = { times: taken, timezone: 'UTC' }
+  saveAutomation({ delivery: 'autopilot', autopilot: consent, schedule })
+  const scheduler = createScheduler({
+    store,
+    now: () => clock,
+    shortOf: () => null,
+    publisher: {} as never,
+    automaticPosts: server.automaticPosts,
+    isPromised: server.isPromised,
+  })
+  const everyDay = { times: ['09:00', '18:00'], weekdays: [0, 1, 2, 3, 4, 5, 6], timezone: 'UTC' }
+  scheduler.saveRhythm('main', { channel: 'tiktok', ...everyDay })
+  const after = Date.parse('2026-03-04T12:00:00Z')
+  expect(scheduler.nextFreeSlot({ workspaceId: 'main', channels: ['tiktok'], after }).slotAt).toBe(free)
 })
 
 test('a draft whose post is prepared, but finds no room on its day, waits for its owner', async () => {

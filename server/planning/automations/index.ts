@@ -14,7 +14,7 @@ import { readableDocument } from '../../core/parse-document.ts'
 import type { RouteHandler } from '../../core/request-road.ts'
 import type { FallbackPhotos } from '../fallback-photos.ts'
 import { agreedAccounts } from './agreed-accounts.ts'
-import { createApprovals } from './approvals.ts'
+import { createApprovals, isAwaited } from './approvals.ts'
 import { createAutomationGenerator, type GeneratorServices } from './automation-generator.ts'
 import type { KnownIds } from './automation-input.ts'
 import { createAutomationRecords } from './automation-records.ts'
@@ -56,6 +56,8 @@ export interface Automations {
   assertWished(runId: string, publication: StoredPublication, slotAt: string): void
   /** Drafts that will get their time by themselves. */
   automaticPosts(workspaceId: string): ApprovalItem[]
+  /** Whether a time will still get such a draft. */
+  isPromised(time: { workspaceId: string; channels: readonly string[]; at: number }): boolean
   /** Whether an automation would go on, but none of the posting times that it follows are left. */
   lacksTimes(automation: JsonRecord): boolean
   /** Why a finished draft that was to be posted by itself waits for its owner instead. */
@@ -193,6 +195,14 @@ export function createAutomations({
         .approvals(workspaceId)
         .filter(
           ({ delivery, autopilotRun }) => autopilotState({ delivery, autopilot: autopilotRun }).preparing,
+        ),
+    isPromised: ({ workspaceId, channels, at }) =>
+      records
+        .ofBrand(workspaceId)
+        .filter((automation) => approvals.isAutopilot(automation) && records.hasSlot(automation, at))
+        .filter((automation) => automation.channels.some((channel) => channels.includes(channel)))
+        .some(({ id }) =>
+          runs.ofAutomation(id).every((run) => Date.parse(run.slotAt) !== at || isAwaited(run)),
         ),
     lacksTimes: ({ id }) => {
       const automation = records.find(textForm(id))

@@ -80,6 +80,9 @@ export default function PlanView({
   const ready = readyToPlan(publications, jobs).filter(
     (post) => !stuck.some(({ publicationId }) => publicationId === post.id),
   )
+  const first = ready.find((post) => postSteps(post).includes('plan'))
+  /** What a free time takes. */
+  const toPlace: CarriedPost | null = carried ?? (first ? { kind: 'publication', id: first.id } : null)
   const goesOut = nextJob(jobs.filter((job) => !stuck.includes(job)))
   const next = goesOut ?? nextJob(stuck)
   // Google tells nobody that it has ended a sign-in. It is asked while a page needs its channels.
@@ -109,10 +112,10 @@ export default function PlanView({
     requestAnimationFrame(look)
   }
   async function place(slotAt: string, wanted?: CarriedPost | null): Promise<void> {
-    const post = wanted ?? carried
+    const post = wanted ?? toPlace
     setCarried(null)
     const taken = post?.kind === 'job' ? jobs.find(({ id }) => id === post.id) : undefined
-    const publicationId = post ? (taken?.publicationId ?? post.id) : ready[0]?.id
+    const publicationId = taken?.publicationId ?? post?.id
     const publication = ready.find(({ id }) => id === publicationId)
     // Another window may have planned it meanwhile, or lifted its time.
     const job = [taken, ...jobs.filter((each) => !publication && each.publicationId === publicationId)].find(
@@ -149,8 +152,7 @@ export default function PlanView({
     if (ready.length === 0) return onNavigate('library')
     tray.current?.scrollIntoView({ behavior: 'smooth' })
     // In a high window nothing scrolls: the first post asks for its time.
-    const post = ready.find((each) => postSteps(each).includes('plan'))
-    if (post && !carried) carry({ kind: 'publication', id: post.id }, detail === 0)
+    if (toPlace && !carried) carry(toPlace, detail === 0)
   }
 
   /** What the last reading didn't find may have been planned since, where there is no newer one. */
@@ -250,14 +252,15 @@ export default function PlanView({
           isBusy={plan.busy !== ''}
           running={plan.busy}
           carried={carried}
-          firstReady={carried ? nameOf(carried) : ready[0] ? ready[0].title || t('Beitrag') : ''}
+          firstReady={toPlace ? nameOf(toPlace) : ''}
           onCarry={carry}
           onPlace={(slotAt, post) => void place(slotAt, post)}
           onLift={(job) => void plan.lift(job)}
           timeForm={timeForm}
           onTimeForm={(form) => {
             setCarried(null)
-            setTimeForm(form)
+            // Another post may come first until its time is chosen.
+            setTimeForm(form && { ...form, post: form.post ?? toPlace })
           }}
           onResult={onResult}
           onReviewApproval={onReviewApproval}
