@@ -169,13 +169,25 @@ test('a link on the start page is read, and Discover shows its post', async () =
 
 test('a link in the place of an idea is read, and no AI writes about it', async () => {
   const { page } = await openPage(service.url)
-  await page.getByRole('button', { name: 'New slideshow' }).click()
-  await page
-    .getByRole('textbox', { name: 'What is your slideshow about?' })
-    .fill('https://www.tiktok.com/@slowdesk/photo/7301234567890123997')
-  await page.getByRole('button', { name: 'Plan the storyboard' }).click()
+  const start = async () => {
+    await page.getByRole('button', { name: 'New slideshow' }).click()
+    await page
+      .getByRole('textbox', { name: 'What is your slideshow about?' })
+      .fill('https://www.tiktok.com/@slowdesk/photo/7301234567890123997')
+    await page.getByRole('button', { name: 'Plan the storyboard' }).click()
+  }
+  await start()
   await page.getByText('Reading link from @slowdesk').waitFor()
   await page.getByRole('button', { name: 'Stop' }).click()
+
+  // Where it has to wait, that is said.
+  await page.getByRole('textbox', { name: 'Niche, topic or TikTok link' }).fill('quiet desks')
+  await page.keyboard.press('Enter')
+  await page.getByText('Searching TikTok for “quiet desks”').waitFor()
+  await start()
+  await page.getByText('A search is already running.').waitFor()
+  await page.getByRole('button', { name: 'Stop' }).click()
+  await page.getByRole('button', { name: 'Read link' }).waitFor()
 })
 
 test('a search on the platform is followed, stopped and found again; a narrowed one is kept under a name', async () => {

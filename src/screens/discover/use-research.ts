@@ -439,7 +439,7 @@ function useFollowing(followed: Followed): void {
     }
     const { search, hook, start } = wish
     void takeOver('')
-    if (followed.isTopicActive) {
+    if (followed.isTopicActive && !looksLikeLink(search)) {
       // The page offers to change over to it.
       change({ searchValue: search, linkFocus: '', scope: 'search' })
       if (start) void followed.queue(search).then(takeOver, () => {})
