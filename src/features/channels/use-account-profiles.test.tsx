@@ -99,10 +99,14 @@ test('a phone finds an account signed in whose own page still shows an unclear p
   await expect.element(page.getByRole('button')).toHaveTextContent('connected')
 })
 
-test('a phone hears that its person has signed in on the computer meanwhile', async () => {
+test.each([
+  { place: 'on the computer', revision: 8 },
+  // It counts from the beginning.
+  { place: 'on a program that was opened anew', revision: 2 },
+])('a phone hears that its person has signed in $place', async ({ revision }) => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const found = { profileId: 'p1', status: 'login-required', expectedHandle: 'loma' }
-  const known = { workspaceId, revision: 1, pendingProfileIds: [] }
+  const known = { workspaceId, revision: 7, pendingProfileIds: [] }
   vi.stubGlobal('vazuvedDesktop', {
     listAccountProfiles: async () => ({ profiles: [{ ...profile, expectedHandle: 'loma' }] }),
     inspectAccountProfile: async () => undefined,
@@ -115,7 +119,7 @@ test('a phone hears that its person has signed in on the computer meanwhile', as
   const { result } = await renderHook(() => useAccountProfiles(options))
   await vi.waitFor(() => expect(result.current.statuses.p1?.status).toBe('login-required'))
   Object.assign(found, { status: 'connected' })
-  known.revision = 2
+  known.revision = revision
   await vi.advanceTimersByTimeAsync(5000)
   vi.useRealTimers()
   await expect.poll(() => result.current.statuses.p1?.status).toBe('connected')

@@ -180,7 +180,11 @@ export function useAccountProfiles({
     async function listen(): Promise<void> {
       const news = await desktop?.getAccountPreflight?.({ workspaceId }).catch(() => undefined)
       if (!current) return
-      if (news && news.revision !== known.current.revision) takeOver(news)
+      if (news && news.revision !== known.current.revision) {
+        // Asked for one after the other, the last answer is the newest: a program that was opened anew counts from zero.
+        known.current.revision = -1
+        takeOver(news)
+      }
       ear = setTimeout(listen, ASK_AGAIN_MS)
     }
     let ear = stop ? undefined : setTimeout(listen, ASK_AGAIN_MS)
