@@ -175,6 +175,13 @@ function Choice({
           </li>
         ))}
       </ul>
+      {disabled && (
+        <p className="post-again-note">
+          {t(
+            'Für die ursprüngliche Veröffentlichung läuft noch ein YouTube-Auftrag. Warte auf seinen Abschluss.',
+          )}
+        </p>
+      )}
       {isEarlier && <p className="post-again-note">{t('Dieser Beitrag zeigt noch die frühere Version.')}</p>}
       {visible && unseen.length > 0 && (
         <ErrorBanner

@@ -256,3 +256,13 @@ test('whoever sends a Short once more whose film they have changed since reads t
   await page.getByRole('button', { name: /^YouTube/ }).click()
   await expect.element(note).toBeVisible()
 })
+
+test('while YouTube works on the Short of a post, its locked choice says what it waits for', async () => {
+  const youtube = { status: 'processing', providerVideoId: 'v' }
+  const sent = { ...job, youtubeEnabled: true, youtube } as ListedPublication
+  vi.spyOn(window, 'fetch').mockImplementation(async () => Response.json({ publications: [sent] }))
+  await render(<PostAgain job={sent} rows={resultRows(sent)} disabled={false} />)
+  await page.getByRole('button', { name: /^Erneut senden/ }).click()
+  await expect.element(page.getByRole('button', { name: /^TikTok/ })).toBeDisabled()
+  await expect.element(page.getByText(/läuft noch ein YouTube-Auftrag/)).toBeVisible()
+})

@@ -111,6 +111,12 @@ test.each<[string, Partial<ListedPublication>, string, string[]]>([
     'posted',
     ['continue', 'plan', 'look', 'again', 'trash'],
   ],
+  [
+    'about to go on, with a Short that waits for it',
+    { startedAt: at, youtubeEnabled: true, youtube: { status: 'rendered-waiting-social' } },
+    'waiting',
+    ['send', 'plan'],
+  ],
   ['replaced', { status: 'blocked', replacedBy: 'p2' }, 'replaced', ['trash']],
   ['replaced in an earlier version', { status: 'blocked' }, 'replaced', ['trash']],
   ['in the trash', { trashedAt: '2026-12-01T10:00:00Z' }, 'trashed', ['restore']],

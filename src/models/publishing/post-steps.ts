@@ -453,8 +453,11 @@ export function postSteps(post: ListedPost): readonly PostStep[] {
   if (channels.some(({ state }) => underWay.includes(state))) {
     return [...steps].filter((step) => step === 'look' || step === 'cancel' || step === 'stop')
   }
+  const hasShortUnderWay = isShortUnderWay(post.youtube ?? {})
   // What has a time, or is being made into a video, is stopped first.
-  if (post.status === 'scheduled' || isShortUnderWay(post.youtube ?? {})) steps.delete('trash')
+  if (post.status === 'scheduled' || hasShortUnderWay) steps.delete('trash')
+  // Its Short waits for the channel that is sent next.
+  if (post.status === 'ready' && hasShortUnderWay) steps.delete('again')
   return [...steps].sort((a, b) => lastSteps.indexOf(a) - lastSteps.indexOf(b))
 }
 
