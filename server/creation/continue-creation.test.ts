@@ -3,6 +3,7 @@ import type { CreationJob } from '../../src/models/creation/creation-job.ts'
 import { type CoreStore, openDocumentStore } from '../core/document-store.ts'
 import { createContinueCreation } from './continue-creation.ts'
 import { createCreationRecords } from './creation-records.ts'
+import { withItsDraft } from './public-creation.ts'
 
 const savedAt = '2026-03-02T08:00:00.000Z'
 const later = '2026-03-02T09:00:00.000Z'
@@ -52,4 +53,8 @@ test('a picture that was ordered for what was saved of a stopped version is not 
   store.put('draft', { id: 'interim-draft', updatedAt: savedAt })
   expect(() => goOn({ store, drawsFor: 'interim-draft' })).toThrow('Ein Bild für diese Slideshow entsteht')
   expect(store.get('draft', 'interim-draft')?.trashedAt).toBeUndefined()
+})
+
+test('nobody is led to what was saved of a stopped version once that is deleted for good', () => {
+  expect(withItsDraft(stopped, () => null).job).toEqual({ ...stopped, partialDraftId: null })
 })

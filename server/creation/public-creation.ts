@@ -104,7 +104,10 @@ export interface CreationAndDraft {
 }
 
 /** A creation with its slideshow as both are now. Who gave the last missing photo, or threw it away, has decided. */
-export function withItsDraft(job: CreationJob, findDraft: (id: string) => Draft | null): CreationAndDraft {
+export function withItsDraft(stored: CreationJob, findDraft: (id: string) => Draft | null): CreationAndDraft {
+  const { partialDraftId } = stored
+  // What was saved when it stopped may be deleted for good since: nothing leads there.
+  const job = partialDraftId && !findDraft(partialDraftId) ? { ...stored, partialDraftId: null } : stored
   const saved = job.draftId ? findDraft(job.draftId) : null
   // Deleted for good, there is none to restore. While it is made, it can't be.
   if (job.draftId && !saved && !isOpenCreation(job)) {
