@@ -297,17 +297,19 @@ test.each(['Frühstück bei Loma', 'My brand'])(
         design: look,
         layers: [{ ...onBrand, width: 0.6, height: 0.14 }],
       },
-      { title: 'Last', body: '', design: look },
+      {
+        title: 'Last',
+        body: '',
+        design: look,
+        layers: [{ ...onBrand, id: 'crumb', x: 0.5, y: 0.12, width: 0.1, height: 0.08 }],
+      },
     ]
     const title = `One above the other: ${brand}`
     await service.request('/api/drafts', { body: { title, brand, slides } })
     const profile = await newProfile({ deviceScaleFactor: 2 })
     const { page } = await openPage(service.url, { profile })
     await page.getByRole('button', { name: title }).click()
-    // Hands, too, find in front what shows there.
-    await onSlide(page, 'toast').click({ position: { x: 9, y: 9 } })
-    await onSlide(page, 'body').click({ position: { x: 9, y: 9 } })
-    await page.keyboard.press('Escape')
+    await onSlide(page, 'toast').waitFor()
     const download = page.waitForEvent('download')
     await page.getByRole('button', { name: 'Export' }).click()
     await page.getByRole('menuitem', { name: 'Download all slides' }).click()
@@ -318,6 +320,12 @@ test.each(['Frühstück bei Loma', 'My brand'])(
         pictureDifference(await comparable(Buffer.from(await pictureOf(page), 'base64')), taken),
       )
       .toBeLessThan(150)
+
+    // Hands find a text that lies over a sticker, and a small sticker beside the words in their frame.
+    await onSlide(page, 'toast').click({ position: { x: 9, y: 9 } })
+    await onSlide(page, 'body').click({ position: { x: 9, y: 9 } })
+    await page.getByRole('button', { name: 'Edit slide 2' }).click()
+    await onSlide(page, 'crumb').click()
   },
 )
 

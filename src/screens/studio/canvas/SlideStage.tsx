@@ -62,6 +62,8 @@ const CLICK_DISTANCE_PX = 3
 const TAP_DISTANCE_PX = 10
 const MARQUEE_DISTANCE_PX = 5
 
+const areaOf = ({ width, height }: Frame): number => width * height
+
 export function elementLabel(box: Pick<ElementBox, 'id' | 'type'>): string {
   return isBaseId(box.id) ? ROLE_LABELS[box.id] : LAYER_TYPE_LABELS[box.type]
 }
@@ -89,9 +91,11 @@ export function SlideStage({
   // An empty text shows its outline while it is selected, and can be taken and typed into like any other.
   const framed = cropDraft || !selectedId || ids.includes(selectedId) ? ids : [selectedId, ...ids]
   const boxes = elementBoxes(shown, framed)
-  // A press means what shows at its place.
-  const isBehind = ({ id }: ElementBox) => isBehindText(shown, layerOf(shown, id))
-  const fromTheBack = (a: ElementBox, b: ElementBox) => Number(isBehind(b)) - Number(isBehind(a))
+  const texts = boxes.filter(({ id }) => isBaseId(id))
+  /** Where a text lies over a sticker, hands find the smaller of them: the larger one also shows beside it. */
+  const isUnderText = (box: ElementBox) =>
+    isBehindText(shown, layerOf(shown, box.id)) &&
+    texts.every((text) => marqueeHits(box, [text]).length === 0 || areaOf(text) < areaOf(box))
   const selected = cropDraft ? null : elementBox(shown, selectedId)
   const isMeasuring = useAltHeld(selected !== null && !live)
   const zones = state.safeZone === 'off' ? [] : safeZoneRects(state.safeZone)
@@ -136,22 +140,20 @@ export function SlideStage({
         />
       )}
       {scale > 0 &&
-        boxes
-          .toSorted(fromTheBack)
-          .map((box) => (
-            <ElementFrame
-              key={box.id}
-              editor={editor}
-              slide={shown}
-              box={box}
-              isBehind={isBehind(box)}
-              scale={scale}
-              isSelected={box.id === selectedId || multi.includes(box.id)}
-              isEditing={box.id === editingId}
-              isTabbed={box.id === tabbedId}
-              begin={gestures.begin}
-            />
-          ))}
+        boxes.map((box) => (
+          <ElementFrame
+            key={box.id}
+            editor={editor}
+            slide={shown}
+            box={box}
+            isUnderText={isUnderText(box)}
+            scale={scale}
+            isSelected={box.id === selectedId || multi.includes(box.id)}
+            isEditing={box.id === editingId}
+            isTabbed={box.id === tabbedId}
+            begin={gestures.begin}
+          />
+        ))}
       {children}
       {multi.length > 1 && <GroupOutline boxes={elementBoxes(shown, multi)} scale={scale} />}
       {selected && editingId !== selected.id && multi.length < 2 && (
@@ -236,12 +238,12 @@ function ElementFrame({
   slide,
   box,
   scale,
-  isBehind,
+  isUnderText,
   isSelected,
   isEditing,
   isTabbed,
   begin,
-}: FrameProps & Record<'isBehind' | 'isSelected' | 'isEditing' | 'isTabbed', boolean>): JSX.Element {
+}: FrameProps & Record<'isUnderText' | 'isSelected' | 'isEditing' | 'isTabbed', boolean>): JSX.Element {
   const { t } = useLocale()
   const { commands, selectedId, multi, state } = editor
   const { id } = box
@@ -317,7 +319,7 @@ function ElementFrame({
       className="stage-element"
       data-sel-id={id}
       data-type={box.type}
-      data-behind={isBehind || undefined}
+      data-under-text={isUnderText || undefined}
       data-selected={isSelected || undefined}
       data-editing={isEditing || undefined}
       data-locked={box.locked || undefined}
