@@ -179,6 +179,13 @@ test('that the keychain holds up a slideshow is news once, however often its aut
   expect(isNews(2, { recovery: 'unlock' })).toBe(false)
 })
 
+test('nobody is told that a draft is ready which they have deleted for good', () => {
+  const run = { id: 'r1', state: 'ready', draftId: 'd1', updatedAt: minutesAgo(5) }
+  const shown = (draft: JsonRecord[]) => feed({ 'automation-run': [run], draft }).map(({ id }) => id)
+  expect(shown([{ id: 'd1' }])).toEqual(['automation-run:r1'])
+  expect(shown([])).toEqual([])
+})
+
 test('an automation whose topics are used up says so once, and nothing of it is left when it is deleted', () => {
   const run = { state: 'failed', automationId: 'tips', error: { code: 'topics-exhausted' } }
   const runs = [3, 2, 1].map((hours) => ({ id: `r${hours}`, ...run, updatedAt: minutesAgo(60 * hours) }))

@@ -247,7 +247,10 @@ export function activityFeed(options: ActivityFeedOptions): ActivityItem[] {
     )
   }
   const isShown = (run: JsonRecord) =>
-    runStates.includes(String(run.state)) && !isOver(run) && (!isTold(run) || readers.heldUp(run) !== null)
+    runStates.includes(String(run.state)) &&
+    !isOver(run) &&
+    !(run.state === 'ready' && isDeletedForGood(run, list)) &&
+    (!isTold(run) || readers.heldUp(run) !== null)
   const runs = recent('automation-run', isShown).map((run) =>
     runItem(run, automations.get(run.automationId), readers.heldUp(run)),
   )

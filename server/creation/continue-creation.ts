@@ -60,6 +60,8 @@ export function createContinueCreation(options: ContinueOptions): ContinueCreati
       takeFromTrash(store, job.draftId, now)
       return store.put<CreationJob>('adaptation-job', {
         ...job,
+        // One that was deleted for good is made anew.
+        draftId: current.draftId,
         ...(editedPartial(store, job) ?? takeBackPartial(store, job, now)),
         execution: 'native-direct',
         preparationRequested: true,

@@ -260,6 +260,14 @@ test('a new window takes up what waits for somebody, and nothing else', async ()
   const { items } = (await patient.service.request('/api/activity')).body
   expect(items.map(({ objectId }: { objectId: string }) => objectId)).toContain(made.id)
   expect(items.map(({ objectId }: { objectId: string }) => objectId)).not.toContain(gone.id)
+
+  // Whoever makes it again after all, and stops it before its turn, finds it there.
+  const first = await reach({ state: 'running', hangs: [3, 4], offers: [] })
+  await ask(patient, '/api/public-adapt', { jobId: gone.id })
+  await patient.stop(gone.id)
+  const { items: later } = (await patient.service.request('/api/activity')).body
+  expect(later.map(({ objectId }: { objectId: string }) => objectId)).toContain(gone.id)
+  await patient.stop(first.id)
 })
 
 test('a slideshow that waits for another one can be stopped', async () => {

@@ -338,12 +338,16 @@ export function createResultsState({
     function withAddress(row: (typeof confirmed)[number]): typeof row {
       if (row.channel !== 'instagram' || row.platformId) return row
       const title = captionTitle(byPublication.get(row.publicationId)?.captions?.instagram)
-      const isSame = ({ channel, handle, publishedAt, ...listed }: MetricObservation) =>
-        channel === 'instagram' &&
+      const timeBetween = ({ publishedAt }: MetricObservation) =>
+        Math.abs(Date.parse(publishedAt ?? '') - Date.parse(row.publishedAt ?? ''))
+      const isSame = (listed: MetricObservation) =>
+        listed.channel === 'instagram' &&
         listed.title === title &&
-        plainHandle(handle) === plainHandle(row.expectedHandle) &&
-        Math.abs(Date.parse(publishedAt ?? '') - Date.parse(row.publishedAt ?? '')) < LATE_MS
-      const found = [...imported].find(([key, listed]) => !known.has(key) && isSame(listed))
+        plainHandle(listed.handle) === plainHandle(row.expectedHandle) &&
+        timeBetween(listed) < LATE_MS
+      const [found] = [...imported]
+        .filter(([key, listed]) => !known.has(key) && isSame(listed))
+        .sort(([, a], [, b]) => timeBetween(a) - timeBetween(b))
       if (!found) return row
       const [key, { platformId, url }] = found
       known.add(key)

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
+import type { ResultPost } from '../../src/models/results/result-types.ts'
 import {
   type MeasuredPost,
   type MetricsPlatform,
@@ -302,6 +303,32 @@ test('a post that was confirmed days later counts from when it went out', async 
   })
   await sync('instagram')
   expect(await postsNow()).toMatchObject([{ publicationId: 'pub-1', publishedAt: post.publishedAt }])
+})
+
+test('of two posts with the same words whose addresses Instagram didn’t name, each has its own numbers', async () => {
+  room.connect('instagram')
+  const at = (minutes: number) => new Date(room.clock.now - DAY_MS + minutes * 60_000).toISOString()
+  for (const [views, minutes] of [
+    [100, 0],
+    [200, 20],
+    [300, 40],
+  ] as const) {
+    room.platforms.posts.push(
+      aPost('instagram', { id: `Cabc_${900 - views}`, publishedAt: at(minutes), views }),
+    )
+    const instagram = { status: 'published', confirmation: 'explicit-success', completedAt: at(minutes + 1) }
+    publish({ id: `pub-${views}`, captions: { instagram: 'Quiet mornings' }, channels: { instagram } })
+  }
+  await sync('instagram')
+  const numbers = (await postsNow()).map(({ publicationId, metrics }: ResultPost) => [
+    publicationId,
+    metrics?.views,
+  ])
+  expect(numbers).toEqual([
+    ['pub-300', 300],
+    ['pub-200', 200],
+    ['pub-100', 100],
+  ])
 })
 
 test('a post that was never given a name of its own is known by its first words', async () => {
