@@ -141,9 +141,11 @@ test('a brand that was typed and then passed by is saved at the end of the setup
 })
 
 test('a slow website fills in the rest on the way back, says what it replaces, and leaves the language that was chosen', async () => {
-  await service.request('/api/settings', { body: { topics: ['Green tea'] } })
+  const website = 'https://loma.example/'
+  await service.request('/api/settings', { body: { topics: ['Green tea'], website } })
   const { page } = await openPage(service.url, { newcomer: true })
-  const proposal = { name: 'Loma Tea', benefit: 'Slow mornings', topics: ['Black tea'], language: 'en' }
+  const texts = { name: 'Loma Tea', benefit: 'Slow mornings', topics: ['Black tea'] }
+  const proposal = { ...texts, website, language: 'en' }
   const isRead = Promise.withResolvers<void>()
   await page.route('**/api/brand/analyze', async (route) => {
     await isRead.promise
@@ -167,6 +169,8 @@ test('a slow website fills in the rest on the way back, says what it replaces, a
   await review.getByRole('button', { name: 'Save' }).click()
   await expect.poll(() => wizard.getByLabel('Brand name').inputValue()).toBe('Loma Tea')
   await languages.getByRole('radio', { name: 'Español', checked: true }).waitFor()
+  // Its topics don't show here, and a second reading would cost another request.
+  await wizard.getByText('Profile taken from the website').waitFor()
 })
 
 test('the settings compare a website with the language of the brand, not with that of the open slideshow', async () => {

@@ -120,7 +120,7 @@ test.each([
   await vi.waitFor(() => expect(result.current.statuses.p1?.status).toBe('login-required'))
   Object.assign(found, { status: 'connected' })
   known.revision = revision
-  await vi.advanceTimersByTimeAsync(5000)
+  await vi.advanceTimersByTimeAsync(10_000)
   vi.useRealTimers()
   await expect.poll(() => result.current.statuses.p1?.status).toBe('connected')
 })

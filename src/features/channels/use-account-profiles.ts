@@ -14,6 +14,8 @@ import { accountHandle } from '../../models/publishing/account-handle.ts'
 
 /** A check that could not start, or was stopped, is asked for again after this long. */
 const ASK_AGAIN_MS = 4000
+/** A phone asks its computer for news after this long: each question is stored there. */
+const LISTEN_MS = 10_000
 /** Longer than a slow page takes for each of the accounts. */
 const MOST_ASKS = 7
 const UNREACHED =
@@ -185,9 +187,9 @@ export function useAccountProfiles({
         known.current.revision = -1
         takeOver(news)
       }
-      ear = setTimeout(listen, ASK_AGAIN_MS)
+      ear = setTimeout(listen, LISTEN_MS)
     }
-    let ear = stop ? undefined : setTimeout(listen, ASK_AGAIN_MS)
+    let ear = stop ? undefined : setTimeout(listen, LISTEN_MS)
     void load()
     return () => {
       current = false

@@ -32,6 +32,7 @@ export function SetupBrandStep({
 }): JSX.Element {
   const { t } = useLocale()
   const { profile, contentLanguage } = value
+  const brand: JsonRecord = { ...stored, ...profile }
   const hasLanguage = contentLanguage !== CONTENT_LANGUAGE_AUTO
   const form = useRef<HTMLFormElement>(null)
   useEffect(() => {
@@ -43,7 +44,8 @@ export function SetupBrandStep({
       brand: String(brand || value.brand),
       benefit: String(benefit ?? value.benefit),
       contentLanguage: String(contentLanguage ?? value.contentLanguage),
-      profile: { ...profile, ...others },
+      // An address that is known already is no change, but tells that the rest was taken over.
+      profile: { website: stored.website, ...profile, ...others },
     })
   }
   const submit = (event: FormEvent) => {
@@ -75,7 +77,7 @@ export function SetupBrandStep({
       <div className="setup-website">
         {profile.website ? (
           <p role="status">
-            <BrandAvatar name={value.brand} logo={profile.logo as string | null} />
+            <BrandAvatar name={value.brand} logo={brand.logo as string | null} />
             <span>
               {t('Profil aus der Website übernommen')}
               <small>{String(profile.website).replace(/^https?:\/\/(www\.)?|\/$/g, '')}</small>
@@ -86,8 +88,7 @@ export function SetupBrandStep({
             label="Website (optional)"
             action="Aus Website ausfüllen"
             current={{
-              ...stored,
-              ...profile,
+              ...brand,
               brand: value.brand,
               benefit: value.benefit,
               // One that was chosen above isn't the website's to change.
