@@ -12,7 +12,7 @@ import {
   readStablePhotoCount,
   verifyInstagramFrame,
 } from './driver/slide-proofs.ts'
-import { until, withCancelCheck } from './driver/steps.ts'
+import { until, withCancelCheck, withPolls } from './driver/steps.ts'
 import {
   awaitSubmitOutcome,
   disclosure,
@@ -89,7 +89,7 @@ export const runChannel =
     }
     const steps: StepsRun = { ...run, progress, earlierPosts: async () => (await earlier) ?? [] }
     try {
-      return await runChannelSteps(steps, { ...driver, upload }, timings)
+      return await withPolls(timings.pollMs, () => runChannelSteps(steps, { ...driver, upload }, timings))
     } catch (error) {
       if (maySend || !holdsFiles || !run.wasInFront() || !(await isComposerGone(driver))) throw error
       return await postedInView(steps, driver, { error, createdAfter, timings })

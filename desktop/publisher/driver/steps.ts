@@ -4,6 +4,12 @@ import { withinTime } from '../../bounded.ts'
 
 const POLL_MS = 500
 const cancelChecks = new AsyncLocalStorage<() => void>()
+const polls = new AsyncLocalStorage<number>()
+
+/** While the work runs, a page that isn't ready is read again after so long. */
+export function withPolls<Result>(pollMs: number | undefined, work: () => Promise<Result>): Promise<Result> {
+  return polls.run(pollMs ?? POLL_MS, work)
+}
 
 /** While the work runs, every wait in it asks first whether its user has cancelled. */
 export function withCancelCheck<Result>(check: () => void, work: () => Promise<Result>): Promise<Result> {
@@ -49,11 +55,12 @@ export async function until<Value>(
   limitMs = 20_000,
 ): Promise<Value> {
   const deadline = clockMs() + limitMs
+  const pollMs = polls.getStore() ?? POLL_MS
   for (;;) {
     checkCancelled()
     const value = await withinTime(Promise.resolve(read()), Math.max(1, deadline - clockMs()), message)
     if (isAccepted(value)) return value
-    await pause(Math.min(POLL_MS, deadline - clockMs()))
+    await pause(Math.min(pollMs, deadline - clockMs()))
     if (clockMs() >= deadline) throw new Error(message)
   }
 }
