@@ -36,6 +36,9 @@ const inNode = {
   hookTimeout: 120_000,
 } as const
 
+/** Neither the single parts nor the whole product keep all cores busy by themselves: they run side by side. */
+const inWindows = { ...patience, sequence: { groupOrder: 1 }, maxWorkers: 7 }
+
 const inThread = {
   ...inNode,
   setupFiles: [...patience.setupFiles, path('./tests/support/own-windows.ts')],
@@ -86,8 +89,7 @@ export default defineConfig({
         },
         test: {
           name: 'browser',
-          ...patience,
-          sequence: { groupOrder: 1 },
+          ...inWindows,
           include: ['src/**/*.test.tsx'],
           testTimeout: 30_000,
           browser: {
@@ -108,17 +110,15 @@ export default defineConfig({
         resolve: { alias: { electron: path('./desktop/standin/index.ts') } },
         test: {
           name: 'e2e',
-          ...patience,
+          ...inWindows,
           setupFiles: [
             ...patience.setupFiles,
             path('./tests/support/close-windows.ts'),
             path('./tests/support/tell-pages.ts'),
           ],
-          sequence: { groupOrder: 2 },
           environment: 'node',
           include: ['tests/e2e/**/*.test.ts'],
           globalSetup: ['./tests/e2e/build-interface.ts', './tests/e2e/bundle-service.ts'],
-          maxWorkers: 6,
           testTimeout: 120_000,
           hookTimeout: 120_000,
         },

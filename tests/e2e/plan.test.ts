@@ -333,6 +333,7 @@ test('a day without posting times gets the post that it named, whatever comes fi
   const titles = async () => (await jobs()).map(({ title }) => title)
   await expect.poll(titles).toContain(planned)
   expect(await titles()).not.toContain(newest)
+  await phone.unrouteAll({ behavior: 'ignoreErrors' })
   await phone.close()
 })
 
