@@ -210,8 +210,9 @@ export function activityFeed(options: ActivityFeedOptions): ActivityItem[] {
   const { workspaceId, list, readers, now } = options
   const recent = (kind: string, fits: NonNullable<WorkKind['shows']> = () => true) =>
     list(kind)
-      .filter((record) => belongsToWorkspace(record, workspaceId) && fits(record, list))
+      .filter((record) => belongsToWorkspace(record, workspaceId))
       .filter((record) => now - Date.parse(stampOf(record)) <= windowMs)
+      .filter((record) => fits(record, list))
       .sort((a, b) => (stampOf(a) < stampOf(b) ? 1 : -1))
       .slice(0, perKind)
   const work = workKinds.flatMap((workKind) =>
