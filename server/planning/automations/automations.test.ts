@@ -1167,10 +1167,14 @@ test.each([
   { taken: ['18:00'], free: '2026-03-05T09:00:00.000Z' },
   // Else nobody could plan a post of their own.
   { taken: ['09:00', '18:00'], free: '2026-03-04T18:00:00.000Z' },
-])('with an automation that posts at $taken, the next free time is $free', ({ taken, free }) => {
+  // Its topics are used up: nothing more comes of it.
+  { taken: ['18:00'], used: ['Tee'], free: '2026-03-04T18:00:00.000Z' },
+])('with an automation that posts at $taken, the next free time is $free', ({ taken, used = [], free }) => {
   const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
   const schedule = { times: taken, timezone: 'UTC' }
-  saveAutomation({ delivery: 'autopilot', autopilot: consent, schedule })
+  const topics = { mode: 'list', list: ['Tee'], theme: '' }
+  const history = { topics: used, hooks: [], photos: {}, seq: 0, looks: 0 }
+  saveAutomation({ delivery: 'autopilot', autopilot: consent, schedule, topics, history })
   const scheduler = createScheduler({
     store,
     now: () => clock,

@@ -201,6 +201,7 @@ export function createAutomations({
         .ofBrand(workspaceId)
         .filter((automation) => approvals.isAutopilot(automation) && records.hasSlot(automation, at))
         .filter((automation) => automation.channels.some((channel) => channels.includes(channel)))
+        .filter((automation) => automation.topics.mode !== 'list' || worker.listedTopic(automation))
         .some(({ id }) =>
           runs.ofAutomation(id).every((run) => Date.parse(run.slotAt) !== at || isAwaited(run)),
         ),
