@@ -394,8 +394,8 @@ test('whoever loads the page anew while the service prepares a post hears that n
   })
   await button('Send now').click()
   await prepared.promise
-  await page.unroute('**/api/publications')
   await page.reload()
+  await page.unroute('**/api/publications')
   await page.getByText('Not sent, because you closed the window before: TikTok, Instagram').waitFor()
   await button('Try again').click()
   await button('Publish to TikTok + Instagram now').waitFor()
