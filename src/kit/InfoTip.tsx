@@ -163,6 +163,8 @@ export function InfoTip({
               target={shown.more.startsWith('https://') ? '_blank' : undefined}
               rel="noreferrer"
               onClick={followLink}
+              // On the way here, a dialog may have led the focus past its other controls.
+              onFocus={() => clearTimeout(timer.current)}
               onKeyDown={linkKey}
               onBlur={(event) => event.relatedTarget !== button.current && closeSoon()}
             >

@@ -67,6 +67,7 @@ test('a clicked info tip stays, leads to its guide by keyboard, and Escape close
   await userEvent.keyboard('{Tab}')
   await expect.element(link).toHaveFocus()
   await expect.element(link).toHaveAttribute('href', '#help?guide=image-limit')
+  await new Promise((resolve) => setTimeout(resolve, 400))
   await userEvent.keyboard('{Escape}')
   await expect.element(link).not.toBeInTheDocument()
   await expect.element(button).toHaveFocus()
