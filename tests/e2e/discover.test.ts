@@ -167,16 +167,16 @@ test('a link on the start page is read, and Discover shows its post', async () =
   await page.getByRole('button', { name: 'Stop' }).click()
 })
 
-test('a link in the place of an idea is read, and no AI writes about it', async () => {
+test('a link in the place of an idea is read, and no slideshow made about it', async () => {
   const { page } = await openPage(service.url)
-  const start = async () => {
+  const start = async (...buttons: RegExp[]) => {
     await page.getByRole('button', { name: 'New slideshow' }).click()
     await page
       .getByRole('textbox', { name: 'What is your slideshow about?' })
       .fill('https://www.tiktok.com/@slowdesk/photo/7301234567890123997')
-    await page.getByRole('button', { name: 'Plan the storyboard' }).click()
+    for (const name of buttons) await page.getByRole('button', { name }).click()
   }
-  await start()
+  await start(/^Plan the storyboard/)
   await page.getByText('Reading link from @slowdesk').waitFor()
   await page.getByRole('button', { name: 'Stop' }).click()
 
@@ -184,7 +184,7 @@ test('a link in the place of an idea is read, and no AI writes about it', async 
   await page.getByRole('textbox', { name: 'Niche, topic or TikTok link' }).fill('quiet desks')
   await page.keyboard.press('Enter')
   await page.getByText('Searching TikTok for “quiet desks”').waitFor()
-  await start()
+  await start(/^Adjust/, /^Create without AI/)
   await page.getByText('A search is already running.').waitFor()
   await page.getByRole('button', { name: 'Stop' }).click()
   await page.getByRole('button', { name: 'Read link' }).waitFor()

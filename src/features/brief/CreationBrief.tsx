@@ -111,9 +111,18 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
   }
   /** From here on it is its person's own: where nothing comes of it, it waits for them. */
   const begin = () => lastTaken.delete(activeWorkspaceId())
+  /** Of the address of a post, nobody can write more than its letters. Discover reads the post. */
+  const readsPost = (): boolean => {
+    if (!isFresh || !/^\S+$/.test(topic.trim()) || !parsePostLink(topic)) return false
+    wishFor('discover', { search: topic.trim(), start: false })
+    setTopic('')
+    props.onDiscover()
+    return true
+  }
   const createWithoutAi = async () => {
     if (secondary?.action === 'template-example') return openExample()
     if (!form.idea.ok) return focusIdea()
+    if (readsPost()) return
     begin()
     const slideCount = clampSlideCount(props.ideaSlideCount, false)
     props.setAi(false)
@@ -127,12 +136,7 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
       if (!form.idea.ok && primary.action !== 'template-example') focusIdea()
       return
     }
-    // No AI can open the address of a post, and would write about its letters. Discover reads the post.
-    if (isFresh && /^\S+$/.test(topic.trim()) && parsePostLink(topic)) {
-      wishFor('discover', { search: topic.trim(), start: false })
-      setTopic('')
-      return props.onDiscover()
-    }
+    if (readsPost()) return
     following.keepForIdea()
     begin()
     const options = form.series > 1 ? { variants: form.series } : {}
