@@ -276,7 +276,8 @@ export class BrowserWindow extends BaseWindow {
     this.webContents = new WebContents(options.webPreferences)
     this.webContents.resize(this.getBounds())
     this.webContents.takeKeyboard = () => this.giveKeyboard(this.webContents)
-    this.webContents.once('did-finish-load', () => this.emit('ready-to-show'))
+    // A page may arrive as its window closes.
+    this.webContents.once('did-finish-load', () => this.isDestroyed() || this.emit('ready-to-show'))
   }
 
   loadURL(url: string, options?: { userAgent?: string }): Promise<void> {

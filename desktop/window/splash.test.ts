@@ -5,6 +5,8 @@ import { createSplash, type Splash } from './splash.ts'
 
 openStandin()
 
+const root = fileURLToPath(new URL('../..', import.meta.url))
+
 async function click({ window }: Splash, x: number, y: number): Promise<void> {
   const page = window.webContents
   if (!page.debugger.isAttached()) page.debugger.attach('1.3')
@@ -32,7 +34,6 @@ async function endOfButtons({ window }: Splash): Promise<number> {
 
 test('a failed start offers another try, and closing the window means to quit', async () => {
   const onClosedByUser = vi.fn()
-  const root = fileURLToPath(new URL('../..', import.meta.url))
   const splash = createSplash({ locale: 'de', root, onClosedByUser })
   await vi.waitFor(async () => expect(await textOf(splash)).toContain('Wird gestartet …'))
 
@@ -51,4 +52,11 @@ test('a failed start offers another try, and closing the window means to quit', 
   splash.window.close()
   expect(await second).toBe('quit')
   expect(onClosedByUser).toHaveBeenCalledOnce()
+})
+
+test('a page that arrives as its window closes doesn’t end the program', () => {
+  const splash = createSplash({ locale: 'de', root, onClosedByUser: () => {} })
+  const page = splash.window.webContents
+  splash.close()
+  page.emit('did-finish-load')
 })
