@@ -262,7 +262,7 @@ test('long lists of topics leave room for the slides on screen, and tell how man
   expect(prompt).toContain('"… (+40)"]}')
 })
 
-test('a rewrite returns each wanted slide once, and no other', async () => {
+test('a rewrite returns each wanted slide once, with what was written for it, and no other', async () => {
   model = () => ({
     slides: [
       {
@@ -273,15 +273,20 @@ test('a rewrite returns each wanted slide once, and no other', async () => {
       { slide: 2, title: 'Doppelt', body: '' },
       { slide: 1, title: 'Nicht gefragt', body: '' },
       { slide: 9, title: 'Gibt es nicht', body: '' },
+      // What a model leaves out isn't meant to go.
+      { slide: 3, title: 'Nur der Titel' },
+      { slide: 4, text: 'Steht im falschen Feld' },
     ],
   })
-  const slides = [{ title: 'A' }, { title: 'B' }]
-  const { body } = await service.ask('/api/agent/rewrite', { slides, only: [2, 7], instruction: 'frecher' })
+  const slides = [{ title: 'A' }, { title: 'B' }, { title: 'C', body: 'Bleibt' }, { title: 'D' }]
+  const wish = { slides, only: [2, 3, 4, 7], instruction: 'frecher' }
+  const { body } = await service.ask('/api/agent/rewrite', wish)
   expect(body.slides).toEqual([
     { slide: 2, title: 'Neu und kurz', body: expect.stringMatching(/^Satz eins/) },
+    { slide: 3, title: 'Nur der Titel' },
   ])
   expect(body.slides[0].body.split(' ').length).toBeLessThanOrEqual(20)
-  expect(asked[0]).toMatchObject({ only: [2], brand: 'Acme', language: 'de', workspaceId: 'main' })
+  expect(asked[0]).toMatchObject({ only: [2, 3, 4], brand: 'Acme', language: 'de', workspaceId: 'main' })
 })
 
 test.each([

@@ -30,7 +30,8 @@ export interface RewriteRequest extends AiRequest {
 }
 
 export interface RewrittenSlides {
-  slides: SlideTexts[]
+  /** A text that is left out stays as it is. */
+  slides: (Pick<SlideTexts, 'slide'> & Partial<SlideTexts>)[]
 }
 
 /** Writes new texts for the slideshow open in the editor. Nothing is stored. */
@@ -96,20 +97,22 @@ function agentRewritePrompt({ slides, only, instruction, brand, language }: Rewr
   ].join('\n')
 }
 
+const isText = (value: unknown) => typeof value === 'string'
+
 export function validateAgentRewrite(
   answer: unknown,
   { slides, only }: Pick<RewriteRequest, 'slides' | 'only'>,
 ): RewrittenSlides {
   const open = new Set(only.length > 0 ? only : slides.map(({ slide }) => slide))
-  const rewritten: SlideTexts[] = []
-  for (const entry of recordsOf(recordOf(answer).slides)) {
-    const slide = Number(entry.slide)
+  const rewritten: RewrittenSlides['slides'] = []
+  for (const { slide: number, title, body } of recordsOf(recordOf(answer).slides)) {
+    const slide = Number(number)
     // Each slide once.
-    if (!open.delete(slide)) continue
+    if (!(isText(title) || isText(body)) || !open.delete(slide)) continue
     rewritten.push({
       slide,
-      title: limitWords(withoutBold(clip(entry.title, 300)), slide === 1 ? 12 : 10),
-      body: limitWords(withoutBold(clip(entry.body, 600)), 20),
+      ...(isText(title) && { title: limitWords(withoutBold(clip(title, 300)), slide === 1 ? 12 : 10) }),
+      ...(isText(body) && { body: limitWords(withoutBold(clip(body, 600)), 20) }),
     })
   }
   if (rewritten.length === 0) {

@@ -2,7 +2,7 @@ import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { madeOnce } from '../../clients/made-once.ts'
 import type { PictureAsset } from '../../clients/picture-upload.ts'
-import type { BrandRoad } from '../../clients/workspace-scope.ts'
+import { activeWorkspaceId, type BrandRoad } from '../../clients/workspace-scope.ts'
 import { t } from '../../locales/translate.ts'
 import type { CollectionItem, ImageCollection, PinImport } from '../../models/collections/image-collection.ts'
 import { AppError } from '../../models/core/app-error.ts'
@@ -89,6 +89,6 @@ export async function searchPictures({ query, boardUrl, page = 0 }: PictureReque
 
 export function openPinterestLogin(): void {
   desktopBridge()
-    ?.openBrowser?.('https://www.pinterest.com/login/')
+    ?.openBrowser?.('https://www.pinterest.com/login/', { workspaceId: activeWorkspaceId() })
     .catch(() => {})
 }
