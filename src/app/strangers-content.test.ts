@@ -253,11 +253,15 @@ test('a library with all of it can be taken elsewhere', async () => {
   expect(await ask('import', library)).toMatchObject({ posts: library.posts.length })
 })
 
-test('a file of posts that counts in nonsense leaves the library open', async () => {
-  const post = { url: 'https://www.tiktok.com/@maker/photo/7300000000000000097', type: 'photo' }
-  const raw = { capturedSlides: { toString: 3 } }
-  expect(await ask('import', { posts: [{ ...post, raw }] })).toMatchObject({ posts: 1 })
+test('a file of posts that holds nonsense leaves the library open, and a new version can be followed', async () => {
+  const url = 'https://www.tiktok.com/@maker/photo/7300000000000000097'
+  const raw = { capturedSlides: { toString: 3 }, title: { toString: 3 } }
+  const posts = [{ url, type: 'photo', caption: 'Tee', raw }]
+  expect(await ask('import', { posts })).toMatchObject({ posts: 1 })
   expect(await ask('state')).toMatchObject({ workspace: { id: 'main' } })
+  const { job } = await ask('public-adapt', { sourceId: '7300000000000000097' })
+  expect(await ask(`public-adapt?jobId=${job.id}`)).toMatchObject({ job: { title: 'Tee' } })
+  await ask('public-adapt', { action: 'cancel', jobId: job.id })
 })
 
 test('a pin from elsewhere holds up no other', async () => {
