@@ -4,7 +4,7 @@ import type { StoredPublication } from '../../src/models/publishing/publication-
 import type { ChannelState } from '../../src/models/publishing/publication-types.ts'
 import { newConfirmation } from './platform-receipts.ts'
 
-const interrupted = 'Dienst wurde während der Veröffentlichung beendet; Plattformstatus prüfen.'
+export const INTERRUPTED = 'Dienst wurde während der Veröffentlichung beendet; Plattformstatus prüfen.'
 const interruptedBeforeSending =
   'Vorbereitung unterbrochen. Der Sendevorgang wurde noch nicht gestartet; der Kanal kann fortgesetzt werden.'
 
@@ -93,7 +93,7 @@ function recoverChannel(
       ...state,
       status: 'uncertain',
       recoveryPreviousStatus,
-      error: error || interrupted,
+      error: error || INTERRUPTED,
       attention: null,
       phase: (isActive(status) && phase) || 'Nach dem Neustart muss der Plattformstatus geprüft werden.',
       // The desktop program that pressed the button may have ended with it, so its next start looks for the post.

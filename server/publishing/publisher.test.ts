@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
 import type { DesktopClaim, PhotoManifest } from '../../src/models/publishing/desktop-run.ts'
+import type { ListedPublication } from '../../src/models/publishing/listed-publication.ts'
 import { postState, postSteps } from '../../src/models/publishing/post-steps.ts'
 import { newsUntil } from '../../src/models/publishing/publication-evidence.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
@@ -19,6 +20,7 @@ import {
 import { claimedChannels } from './desktop-claim.ts'
 import { encode } from './media-optimization.ts'
 import { openPostFacts } from './post-facts.ts'
+import { withShorts } from './publication-glue.ts'
 import { deliveryOf } from './publication-store.ts'
 import { type VideoWorkRecord, withoutVideo } from './video-services.ts'
 
@@ -1138,6 +1140,33 @@ test('two windows that send a Short anew at once make one attempt, and none once
   works[2] = { publicationId: 'corrected', status: 'published' }
   await expect(sendAnew(Date.now())).rejects.toMatchObject({ details: { publicationId: 'corrected' } })
   await expect(sendAnew()).resolves.toMatchObject({ republishOf: id })
+})
+
+test('a Short alone whose work is lost is unclear after a restart, and no longer stands in its owner’s way', async () => {
+  const works: VideoWorkRecord[] = []
+  await room.close()
+  room = await openPublishingRoom({ video: { ...withoutVideo, history: () => works } })
+  const { id, fingerprint } = await prepare()
+  const alone = { channels: {}, status: 'youtube-only', youtubeEnabled: true, youtubeOnlyPreparation: true }
+  room.store.put('publication', { ...room.store.get('publication', id), id, ...alone })
+  works.push({ publicationId: id, status: 'failed', failurePhase: 'before-upload' })
+  const sendAnew = async () =>
+    room.publisher.republish(id, {
+      fingerprint,
+      requestId: crypto.randomUUID(),
+      channels: ['youtube'],
+      confirm: 'REPUBLISH_SELECTED_CHANNELS',
+      contentReviewed: true,
+    })
+  await sendAnew()
+  await expect(sendAnew()).rejects.toThrow('läuft bereits')
+  room.restart()
+  const [lost] = withShorts(room.publisher.history(), works)
+  expect(postState(lost as ListedPublication, 'youtube')).toBe('unknown')
+  const { id: publicationId } = await sendAnew()
+  works.push({ publicationId, status: 'waiting-social' })
+  room.restart()
+  await expect(sendAnew()).rejects.toMatchObject({ details: { publicationId, isUnsent: true } })
 })
 
 test.each([

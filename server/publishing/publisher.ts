@@ -28,7 +28,7 @@ import { isCorrectedSince, isPostedElsewhere } from './prior-delivery.ts'
 import { type PublicPublication, publicView } from './public-view.ts'
 import { createPreparation } from './publication-preparation.ts'
 import { createPublicationQueue, type PublicationQueue } from './publication-queue.ts'
-import { recoverInterrupted } from './publication-recovery.ts'
+import { INTERRUPTED, recoverInterrupted } from './publication-recovery.ts'
 import { createPublicationStore, newReviewToken, type PublicationStore } from './publication-store.ts'
 import { placesTakenBy } from './replaced-accounts.ts'
 import { createRepublish } from './republish.ts'
@@ -392,6 +392,13 @@ export function createPublisher({
         if (repaired) publications.save(repaired)
       }
       supersedePreviews(publications.all().filter(({ status }) => status === 'published'))
+      // The service ended before it began the work of a Short alone, or has lost what it knew of it: nobody can tell.
+      const begun = new Set(video.history().map(({ publicationId }) => publicationId))
+      for (const publication of publications.all()) {
+        const { id, status, youtubeError } = publication
+        if (status !== 'youtube-only' || youtubeError || begun.has(id)) continue
+        publications.save({ ...publication, youtubeError: INTERRUPTED })
+      }
     },
 
     /**
