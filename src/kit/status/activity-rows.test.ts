@@ -97,21 +97,25 @@ test('finished publications go after a day, unclear ones stay, hidden after thre
 })
 
 test('a planned post whose time went by asks for its user, also on its slideshow', () => {
-  const slotAt = new Date(now - 31 * minutes).toISOString()
-  const planned = (id: string, state: 'missed' | 'scheduled') => ({
-    ...aPublication(id, 'ready', 200 * hours),
-    status: 'ready',
-    scheduleMode: 'auto-at-slot',
-    scheduledAt: slotAt,
-    planned: { id: 'job', state, slotAt },
-  })
+  const planned = (id: string, state: 'missed' | 'scheduled', lateMs = 31 * minutes) => {
+    const slotAt = new Date(now - lateMs).toISOString()
+    return {
+      ...aPublication(id, 'ready', 200 * hours),
+      status: 'ready',
+      scheduleMode: 'auto-at-slot',
+      scheduledAt: slotAt,
+      planned: { id: 'job', state, slotAt },
+    }
+  }
   const publications = [
     planned('missed', 'missed'),
     // Its turn comes after another post.
     planned('due', 'scheduled'),
+    // Its owner comes back from their holidays.
+    planned('last-week', 'missed', 150 * hours),
   ]
   const { built, attention } = sections({ publications })
-  expect(attention).toEqual(['publication:missed'])
+  expect(attention).toEqual(['publication:missed', 'publication:last-week'])
   expect(built.attention[0]).toMatchObject({ status: { next: 'Neu planen' } })
   const missed = draftActivityRow('draft-of-missed', { rows: built.all, publications })
   expect(missed?.status.state).toBe('needs-you')

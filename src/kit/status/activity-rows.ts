@@ -328,8 +328,8 @@ export function buildActivitySections({
   const hiddenMarks = new Set(dismissed)
   const isHidden = (row: ActivityRow) =>
     row.signatures.some((signature) => hiddenMarks.has(signature)) ||
-    // Of a planned post, the time is still to come.
-    (now - row.updatedAt > attentionMs && !row.post?.signedOut?.length) ||
+    // A planned post waits for its owner, however long they were away.
+    (now - row.updatedAt > attentionMs && !row.post?.planned) ||
     isSuperseded(row, all) ||
     (row.post !== undefined && isSeenTo(row.post, publications))
 
