@@ -81,6 +81,8 @@ async function openBrief(page: Page): Promise<void> {
 
 async function openPublishing(page: Page): Promise<void> {
   await goTo(page, 'library')
+  // The page before has the same card.
+  await page.getByRole('radio', { name: /^Drafts/ }).waitFor()
   await page
     .getByRole('button', { name: /Coffee/ })
     .first()
