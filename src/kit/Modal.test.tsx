@@ -8,6 +8,7 @@ import { ConfirmDialog } from './ConfirmDialog.tsx'
 import { InPlaceQuestion } from './InPlaceQuestion.tsx'
 import { Modal } from './Modal.tsx'
 import { hasDirtyDialog, useModalOpen } from './modal-stack.ts'
+import { ShortcutSheet } from './ShortcutSheet.tsx'
 import { ignoreStrayPresses } from './stray-presses.ts'
 import { TextField } from './TextField.tsx'
 
@@ -239,4 +240,11 @@ test('a question in place begins at its no, and Escape takes back nothing else',
   await userEvent.keyboard('{Escape}')
   await expect.element(remove).toHaveFocus()
   expect(close).not.toHaveBeenCalled()
+})
+
+test('in a small window, the keys that can be pressed are scrolled by keyboard', async () => {
+  const shortcuts = Array.from({ length: 60 }, (_, index) => [`Step ${index}`, ['S']] as const)
+  await render(<ShortcutSheet open groups={[{ title: 'Steps', shortcuts }]} onClose={() => {}} />)
+  await userEvent.keyboard('{End}')
+  await expect.element(page.getByText('Step 59')).toBeInViewport()
 })
