@@ -27,6 +27,9 @@ const BESIDE =
 /** Whoever agrees to all that is asked agrees to this one. After a no, it may ask for more. */
 const ALL = /^(?:alle|beide|al|both)$/
 
+/** "Ist das sicher", from people who write without question marks. */
+const ASKS = /\?|^\W*(?:(?:ist|passt) (?:das|es|sie|die)|you sure)\b/i
+
 /** Their last letter once: "Jaaa", "nee" and "stopp" are "ja", "ne" and "stop". */
 const wordsOf = (text: string) =>
   (
@@ -41,7 +44,7 @@ const wordsOf = (text: string) =>
  * thanks answer nothing.
  */
 export function saidAnswer(said: string, question?: QuestionWords): 'yes' | 'no' | 'stop' | 'thanks' | null {
-  if (said.includes('?')) return null
+  if (ASKS.test(said)) return null
   const words = wordsOf(said.toLowerCase().replaceAll(PHRASES, 'ok').replace('na klar', 'klar'))
   const has = (kind: RegExp | undefined) => words.some((word) => kind?.test(word))
   const isAll = (kinds: readonly (RegExp | undefined)[], repeated = '') => {

@@ -8,6 +8,8 @@ import { ConfirmDialog } from './ConfirmDialog.tsx'
 import { InPlaceQuestion } from './InPlaceQuestion.tsx'
 import { Modal } from './Modal.tsx'
 import { hasDirtyDialog, useModalOpen } from './modal-stack.ts'
+import { Select } from './Select.tsx'
+import { ShortcutSheet } from './ShortcutSheet.tsx'
 import { ignoreStrayPresses } from './stray-presses.ts'
 import { TextField } from './TextField.tsx'
 
@@ -239,4 +241,31 @@ test('a question in place begins at its no, and Escape takes back nothing else',
   await userEvent.keyboard('{Escape}')
   await expect.element(remove).toHaveFocus()
   expect(close).not.toHaveBeenCalled()
+})
+
+test('in a small window, the keys that can be pressed are scrolled by keyboard', async () => {
+  const shortcuts = Array.from({ length: 60 }, (_, index) => [`Step ${index}`, ['S']] as const)
+  await render(<ShortcutSheet open groups={[{ title: 'Steps', shortcuts }]} onClose={() => {}} />)
+  await userEvent.keyboard('{End}')
+  await expect.element(page.getByText('Step 59')).toBeInViewport()
+})
+
+test('Escape closes an open list of choices, and then the dialog around it', async () => {
+  const close = vi.fn()
+  const options = [
+    { value: 'a', label: 'Recipes' },
+    { value: 'b', label: 'Travel' },
+  ]
+  await render(
+    <Modal title="Boards" initialFocus="select" onClose={close}>
+      <Select label="Board" value="a" options={options} onChange={() => {}} />
+    </Modal>,
+  )
+  await userEvent.keyboard('{ArrowDown}')
+  await expect.element(page.getByRole('option', { name: 'Recipes' })).toHaveFocus()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByLabelText('Board')).toHaveFocus()
+  expect(close).not.toHaveBeenCalled()
+  await userEvent.keyboard('{Escape}')
+  expect(close).toHaveBeenCalledOnce()
 })

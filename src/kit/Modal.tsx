@@ -24,7 +24,7 @@ import { ToastAnnouncer } from './toasts.tsx'
 
 /** These use Escape themselves. */
 const usesEscape =
-  'select, [data-modal-escape="stop"], [role="listbox"], [role="menu"], [aria-expanded="true"]'
+  'option, [data-modal-escape="stop"], [role="listbox"], [role="menu"], [aria-expanded="true"]'
 
 export interface ModalProps {
   /** Texts come translated, except `dirtyMessage`. */

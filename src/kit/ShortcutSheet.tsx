@@ -42,7 +42,13 @@ export function ShortcutSheet(props: ShortcutSheetProps): JSX.Element | null {
   }
   if (!open) return null
   return (
-    <Modal title={t(title)} wide={groups.length > 1} className={className} onClose={onClose}>
+    <Modal
+      title={t(title)}
+      wide={groups.length > 1}
+      className={className}
+      initialFocus=".shortcut-sheet"
+      onClose={onClose}
+    >
       {columns}
     </Modal>
   )
@@ -52,7 +58,12 @@ function ShortcutColumns({ groups }: Pick<ShortcutSheetProps, 'groups'>): JSX.El
   const { t } = useLocale()
   const id = useId()
   return (
-    <div className="shortcut-sheet" data-single={groups.length === 1 || undefined}>
+    <div
+      className="shortcut-sheet"
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll it, where the window is small
+      tabIndex={0}
+      data-single={groups.length === 1 || undefined}
+    >
       {groups.map((group, index) => (
         <section key={group.title} aria-labelledby={group.title && `${id}-${index}`}>
           {group.title && <h3 id={`${id}-${index}`}>{t(group.title)}</h3>}

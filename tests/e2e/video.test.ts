@@ -317,6 +317,20 @@ test('the film of a slideshow that could not be saved yet keeps what was written
   await expect.poll(() => caption.inputValue()).toBe('Von Hand')
 })
 
+test('in a studio opened by keyboard, the space bar plays the film, and does not lead out of it', async () => {
+  await service.request('/api/drafts', { body: { title: 'Kaffeepause', slides: two } })
+  const { page } = await openPage(service.url, { locale: 'de' })
+  await openDraft(page, /Kaffeepause/)
+  await page.getByRole('button', { name: 'Exportieren' }).click()
+  await page.getByRole('menuitem', { name: /Video erstellen/ }).press('Enter')
+  await isReady(page)
+  await expect.poll(() => page.evaluate(() => document.activeElement?.tagName)).toBe('BUTTON')
+  // Right after the last press, a key counts for nothing.
+  await page.waitForTimeout(1600)
+  await page.keyboard.press('Space')
+  await page.getByRole('button', { name: 'Pause', exact: true }).waitFor()
+})
+
 test('two windows show one film, and neither takes back the music of the other', async () => {
   const { body: draft } = await service.request('/api/drafts', { body: { title: 'Nachmittag', slides: two } })
   const profile = await newProfile()

@@ -8,6 +8,7 @@ import { usePublicationHistory } from '../../clients/publication-history-client.
 import { voiceOverUrl } from '../../clients/video-studio-client.ts'
 import { Button } from '../../kit/Button.tsx'
 import { BottomSheet } from '../../kit/floating/BottomSheet.tsx'
+import { isStandIn } from '../../kit/floating/lost-focus.ts'
 import { useMediaQuery } from '../../kit/floating/media-queries.ts'
 import { Icon } from '../../kit/Icon.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
@@ -358,9 +359,9 @@ function useSpaceBar(toggle: () => void): void {
   const pressed = useEffectEvent((event: KeyboardEvent) => {
     const { key, target, defaultPrevented, metaKey, ctrlKey, altKey } = event
     if (key !== ' ' || defaultPrevented || metaKey || ctrlKey || altKey) return
-    // A button reached by keyboard is pressed with it; one that was clicked is not clicked again.
-    if (target instanceof Element && (target.closest(TAKES_SPACE) || target.matches('button:focus-visible')))
-      return
+    if (target instanceof Element && target.closest(TAKES_SPACE)) return
+    // A button reached by keyboard is pressed with it; one that was clicked, or got the focus by itself, is not.
+    if (target instanceof Element && target.matches('button:focus-visible') && !isStandIn(target)) return
     event.preventDefault()
     toggle()
   })

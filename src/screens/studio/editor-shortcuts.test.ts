@@ -16,6 +16,7 @@ const cases: [string, Keys, string | undefined][] = [
   ['⌘C', { key: 'c', metaKey: true }, undefined],
   ['⇧⌘G', { key: 'G', metaKey: true, shiftKey: true }, 'ungroup'],
   ['⌘0', { key: '0', code: 'Digit0', metaKey: true }, 'zoom-fit'],
+  ['⌘+ on a German keyboard', { key: '+', code: 'BracketRight', metaKey: true }, 'zoom-in'],
   ['⇧1 on a German keyboard', { key: '!', code: 'Digit1', shiftKey: true }, 'zoom-fit'],
   ['⌥⇧L', { key: 'Ò', code: 'KeyL', altKey: true, shiftKey: true }, 'lock'],
   ['T', { key: 't' }, 'add-text'],

@@ -63,13 +63,14 @@ const WITH_COMMAND: readonly Shortcut[] = [
   ['select-all', ({ altKey }, key) => key === 'a' && !altKey],
   ['ungroup', ({ altKey, shiftKey }, key) => key === 'g' && !altKey && shiftKey],
   ['group', ({ altKey }, key) => key === 'g' && !altKey],
+  // On a German keyboard, + lies where others have ].
+  ['zoom-in', ({ code }, key) => key === '+' || key === '=' || code === 'Equal'],
   ['backward', ({ code }, key) => key === '[' || code === 'BracketLeft'],
   ['forward', ({ code }, key) => key === ']' || code === 'BracketRight'],
   [
     'zoom-fit',
     ({ shiftKey, code }, key, { native }) => (key === '0' || code === 'Digit0') && !shiftKey && !native,
   ],
-  ['zoom-in', ({ code }, key) => key === '+' || key === '=' || code === 'Equal'],
   ['zoom-out', ({ code }, key) => key === '-' || code === 'Minus'],
 ]
 
