@@ -173,7 +173,8 @@ export default {
   'Ohne Speichern schließen': 'Close without saving',
   'Deine Veröffentlichung läuft noch.': 'Your post is still publishing.',
   'Radarez bleibt geöffnet, bis die Plattform-Ergebnisse sicher gespeichert sind. Danach kannst du die App schließen.': 'Radarez stays open until the platform results are safely saved. Then you can close the app.',
-  'Klicke links auf „Planen“ und dort unter „Automationen“ auf „Automation erstellen“.': 'Click “Plan” on the left, then “Create automation” under “Automations.”',
+  'Klicke links auf „Planen“ und dort unter „Automationen“ auf „Automation erstellen“. Hast du schon eine, beginnt die nächste unter „Vorlagen“: Öffne eine Vorlage und klicke auf „Für Automation“.':
+    'Click “Plan” on the left, then “Create automation” under “Automations.” If you already have one, the next begins under “Templates”: open a template and click “Use in automation.”',
   'Ohne Autopilot wartet jeder Entwurf unter „Planen“ auf dich. Mit „Automatisch posten“ geht er zum Termin von selbst raus.': 'Without Autopilot, every draft waits for you under “Plan.” With “Post automatically” it goes out at its time on its own.',
   'Klicke im letzten Schritt auf „Probelauf starten“ und sieh dir den Entwurf an. Danach klicke auf „Automation starten“ oder schalte sie unter „Planen“ ein; bis dahin bleibt sie pausiert.':
     'In the last step, click “Start test run” and look at the draft. Then click “Start automation,” or switch it on under “Plan”; until then, it stays paused.',

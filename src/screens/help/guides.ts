@@ -104,7 +104,7 @@ export const HELP_GUIDES: readonly HelpGuide[] = deepFreeze([
     steps: [
       {
         title: 'Automation anlegen',
-        text: 'Klicke links auf „Planen“ und dort unter „Automationen“ auf „Automation erstellen“.',
+        text: 'Klicke links auf „Planen“ und dort unter „Automationen“ auf „Automation erstellen“. Hast du schon eine, beginnt die nächste unter „Vorlagen“: Öffne eine Vorlage und klicke auf „Für Automation“.',
       },
       {
         title: 'Themenquelle',
