@@ -867,6 +867,12 @@ test('an automation is built and tried; its draft is approved for a time, and it
   expect((await service.request('/api/automations')).body.automations).toMatchObject([
     { status: 'paused', runs: [{ state: 'ready' }] },
   ])
+  // What is changed since isn't saved yet, so whoever goes to look at the draft is asked first.
+  const name = dialog.getByRole('textbox', { name: 'Name', exact: true })
+  await name.fill('Birds of the week')
+  await dialog.getByRole('button', { name: 'Open in editor' }).last().click()
+  await button('Keep editing').click()
+  expect(await name.inputValue()).toBe('Birds of the week')
   await button('Start automation').click()
   await page.getByRole('switch', { name: 'Active' }).click()
   await page.getByRole('switch', { name: 'Paused' }).waitFor()

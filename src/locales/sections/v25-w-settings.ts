@@ -173,9 +173,14 @@ export default {
   'Ohne Speichern schließen': 'Close without saving',
   'Deine Veröffentlichung läuft noch.': 'Your post is still publishing.',
   'Radarez bleibt geöffnet, bis die Plattform-Ergebnisse sicher gespeichert sind. Danach kannst du die App schließen.': 'Radarez stays open until the platform results are safely saved. Then you can close the app.',
-  'Klicke links auf „Planen“ und dort unter „Automationen“ auf „Automation erstellen“.': 'Click “Plan” on the left, then “Create automation” under “Automations.”',
+  'Klicke links auf „Planen“ und dort unter „Automationen“ auf „Automation erstellen“. Hast du schon eine, beginnt die nächste unter „Vorlagen“: Öffne eine Vorlage und klicke auf „Für Automation“.':
+    'Click “Plan” on the left, then “Create automation” under “Automations.” If you already have one, the next begins under “Templates”: open a template and click “Use in automation.”',
   'Ohne Autopilot wartet jeder Entwurf unter „Planen“ auf dich. Mit „Automatisch posten“ geht er zum Termin von selbst raus.': 'Without Autopilot, every draft waits for you under “Plan.” With “Post automatically” it goes out at its time on its own.',
-  'Klicke im letzten Schritt auf „Probelauf starten“ und sieh dir den Entwurf an, dann speichere.': 'In the last step, click “Start test run” and look at the draft, then save.',
+  'Klicke im letzten Schritt auf „Probelauf starten“ und sieh dir den Entwurf an. Danach klicke auf „Automation starten“ oder schalte sie unter „Planen“ ein; bis dahin bleibt sie pausiert.':
+    'In the last step, click “Start test run” and look at the draft. Then click “Start automation,” or switch it on under “Plan”; until then, it stays paused.',
+  'Klicke auf „Eigene Version“. Unter „Eigenes Thema“ wählst du, was vom Original bleibt, zum Beispiel die Hook-Formel.': 'Click “Make my version.” Under “Your own topic,” choose what stays from the original, for example the hook formula.',
+  'Hinterlege unter Einstellungen › KI-Anbieter einen API-Key von OpenAI und wähle OpenAI unter „Welche KI übernimmt was?“ für die Bild-Erzeugung. Dann zahlst du pro Bild direkt beim Anbieter und bist unabhängig vom Abo-Limit.':
+    "Under Settings › AI providers, add an API key from OpenAI, and choose OpenAI for image generation under “Which AI does what?” You then pay the provider directly for each image and don't depend on the plan limit.",
   '„Erneut senden“ erstellt immer einen neuen Beitrag; der alte bleibt im Verlauf.': '“Send again” always creates a new post; the old one stays in the history.',
   'Konten verbindest du am Mac. Ohne deinen Klick wird nichts veröffentlicht.': 'Connect accounts on your Mac. Nothing is published until you click.',
   'Sammlungen legst du am Mac an. Danach kannst du ihre Fotos auch hier verwenden.': 'Create collections on your Mac. Then you can use their photos here, too.',

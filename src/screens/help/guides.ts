@@ -82,7 +82,7 @@ export const HELP_GUIDES: readonly HelpGuide[] = deepFreeze([
       { title: 'Beitrag ansehen', text: 'Öffne einen Treffer und prüfe Hook, Aufbau und Slides.' },
       {
         title: 'Eigene Version starten',
-        text: 'Klicke auf „Eigene Version“ und wähle, was bleiben soll, zum Beispiel die Hook-Struktur.',
+        text: 'Klicke auf „Eigene Version“. Unter „Eigenes Thema“ wählst du, was vom Original bleibt, zum Beispiel die Hook-Formel.',
       },
       {
         title: 'Vergleichen',
@@ -104,7 +104,7 @@ export const HELP_GUIDES: readonly HelpGuide[] = deepFreeze([
     steps: [
       {
         title: 'Automation anlegen',
-        text: 'Klicke links auf „Planen“ und dort unter „Automationen“ auf „Automation erstellen“.',
+        text: 'Klicke links auf „Planen“ und dort unter „Automationen“ auf „Automation erstellen“. Hast du schon eine, beginnt die nächste unter „Vorlagen“: Öffne eine Vorlage und klicke auf „Für Automation“.',
       },
       {
         title: 'Themenquelle',
@@ -124,7 +124,7 @@ export const HELP_GUIDES: readonly HelpGuide[] = deepFreeze([
       },
       {
         title: 'Testen',
-        text: 'Klicke im letzten Schritt auf „Probelauf starten“ und sieh dir den Entwurf an, dann speichere.',
+        text: 'Klicke im letzten Schritt auf „Probelauf starten“ und sieh dir den Entwurf an. Danach klicke auf „Automation starten“ oder schalte sie unter „Planen“ ein; bis dahin bleibt sie pausiert.',
       },
     ],
     tips: [
@@ -279,7 +279,7 @@ export const HELP_GUIDES: readonly HelpGuide[] = deepFreeze([
       },
       {
         title: 'Alternative für Bilder',
-        text: 'Unter Einstellungen › KI-Anbieter kannst du für Bilder einen eigenen API-Key hinterlegen. Dann zahlst du pro Bild direkt beim Anbieter und bist unabhängig vom Abo-Limit.',
+        text: 'Hinterlege unter Einstellungen › KI-Anbieter einen API-Key von OpenAI und wähle OpenAI unter „Welche KI übernimmt was?“ für die Bild-Erzeugung. Dann zahlst du pro Bild direkt beim Anbieter und bist unabhängig vom Abo-Limit.',
       },
     ],
     tips: ['Diese Angaben sind Faustregeln, keine offiziellen Kontingente.'],

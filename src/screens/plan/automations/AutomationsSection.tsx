@@ -18,6 +18,7 @@ import { useFormats } from '../../../features/templates/formats-client.ts'
 import { Button } from '../../../kit/Button.tsx'
 import { ErrorBanner } from '../../../kit/ErrorBanner.tsx'
 import { InfoTip } from '../../../kit/InfoTip.tsx'
+import { closeDialogs } from '../../../kit/modal-stack.ts'
 import { Skeleton } from '../../../kit/Skeleton.tsx'
 import { showToast } from '../../../kit/toast-stack.ts'
 import type { TemplateReference } from '../../../models/drafts/template-reference.ts'
@@ -190,9 +191,8 @@ export function AutomationsSection({
             }
             automations.takeSaved(saved)
           }}
-          onOpenDraft={(draftId) => {
-            setEditing(null)
-            openDraft(draftId)
+          onOpenDraft={async (draftId) => {
+            if (await closeDialogs()) openDraft(draftId)
           }}
         />
       )}
