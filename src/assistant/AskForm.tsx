@@ -1,14 +1,14 @@
 import { Check } from 'lucide'
 import { type FormEvent, type JSX, useId, useState } from 'react'
 import { useLocale } from '../clients/LocaleProvider.tsx'
-import { uploadPicture } from '../clients/picture-upload.ts'
+import { MOST_PICTURE_BYTES, uploadPicture } from '../clients/picture-upload.ts'
 import { Button } from '../kit/Button.tsx'
 import { Checkbox } from '../kit/Checkbox.tsx'
 import { PillChecks, Pills } from '../kit/Pills.tsx'
 import { useProblem } from '../kit/use-problem.ts'
 import type { AssistantField } from '../models/assistant/assistant-actions.ts'
 import { messageOf } from '../models/core/app-error.ts'
-import type { MessageOf } from './chat-messages.ts'
+import { type MessageOf, restoreEntered, storeEntered } from './chat-messages.ts'
 
 interface AskFormProps {
   message: MessageOf<'ask'>
@@ -17,8 +17,8 @@ interface AskFormProps {
   onSubmit: (message: MessageOf<'ask'>, values: Record<string, string>) => void
 }
 
-/** What was entered into forms that wait, by their message: closing the chat, or another brand, keeps it. */
-const entered = new Map<string, Record<string, string>>()
+/** Closing the chat, or another brand, keeps it. */
+const entered = restoreEntered()
 
 /** What the assistant can't decide alone, asked as a small form. Once sent, it shows what was answered. */
 export function AskForm({ message, isLatest, onSubmit }: AskFormProps): JSX.Element {
@@ -32,6 +32,7 @@ export function AskForm({ message, isLatest, onSubmit }: AskFormProps): JSX.Elem
   const enter = (id: string, value: string) => {
     const next = { ...(entered.get(messageId) ?? values), [id]: value }
     entered.set(messageId, next)
+    storeEntered(entered)
     setValues(next)
   }
   const [uploads, setUploads] = useState(0)
@@ -160,6 +161,7 @@ function PictureField({
   const [problem, tell] = useProblem()
   const upload = async (file: File | undefined) => {
     if (!file) return
+    if (file.size > MOST_PICTURE_BYTES) return tell(t('Wähle ein PNG, JPEG oder WebP bis 12 MB.'))
     tell('')
     onUpload(1)
     try {

@@ -117,6 +117,7 @@ export function isUnanswered(messages: readonly ChatMessage[]): boolean {
 
 const STORE_KEY = 'radarez:agent-chat'
 const TYPED_KEY = 'radarez:agent-typed'
+const ENTERED_KEY = 'radarez:agent-entered'
 const KEPT_MESSAGES = 40
 
 /** Words that were not sent yet stay in the field, also when the window is closed. */
@@ -133,6 +134,26 @@ export function restoreTyped(): string {
     return localStorage.getItem(TYPED_KEY) ?? ''
   } catch {
     return ''
+  }
+}
+
+/** What was entered into forms that wait, by their message. */
+export type EnteredForms = Map<string, Record<string, string>>
+
+/** It lasts as long as the chat that asks: phones load a page anew by themselves. */
+export function storeEntered(entered: EnteredForms): void {
+  try {
+    sessionStorage.setItem(ENTERED_KEY, JSON.stringify([...entered]))
+  } catch {
+    // It then lasts as long as the page.
+  }
+}
+
+export function restoreEntered(): EnteredForms {
+  try {
+    return new Map(JSON.parse(sessionStorage.getItem(ENTERED_KEY) ?? '[]'))
+  } catch {
+    return new Map()
   }
 }
 

@@ -139,6 +139,20 @@ test('whoever writes on while the assistant opens pages goes on writing to it', 
   await page.locator('main:focus[data-page=workspace]').waitFor()
 })
 
+test('a half filled form of the assistant waits for whoever comes back to a page that was loaded anew', async () => {
+  const { page } = await openPage(service.url, { locale: 'de' })
+  const field = { id: 'a', label: 'Name des Salons', type: 'text', options: [], value: '', placeholder: '' }
+  const ask = { id: 'ask', title: 'Dein Salon', submit: '', fields: [field] }
+  await page.route('**/api/agent/turn', (route) => route.fulfill({ json: { reply: 'Gern.', ask } }))
+  await page.getByRole('button', { name: 'Assistent öffnen' }).click()
+  await page.getByRole('dialog', { name: 'Assistent' }).getByRole('textbox').fill('Richte alles ein')
+  await page.keyboard.press('Enter')
+  await page.getByLabel('Name des Salons').fill('Mira')
+  await page.reload()
+  await page.getByRole('button', { name: 'Assistent öffnen' }).click()
+  expect(await page.getByLabel('Name des Salons').inputValue()).toBe('Mira')
+})
+
 test('variants that are being written go on after a reload, each written once', async () => {
   const before = await drafts()
   const { page } = await openPage(service.url, { locale: 'de' })

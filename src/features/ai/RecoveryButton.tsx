@@ -3,7 +3,7 @@ import type { ComponentProps, JSX } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { RECOVERY_LABELS, type Recovery } from '../../models/ai/recovery.ts'
-import { type RecoveryWays, recoveryWay } from './recovery-ways.ts'
+import { type RecoveryWays, recoveryWay, wayElsewhere } from './recovery-ways.ts'
 
 const ICONS: Record<Recovery, IconNode> = {
   signin: KeyRound,
@@ -25,6 +25,8 @@ export function RecoveryButton({
   ...button
 }: RecoveryWays & Pick<ComponentProps<typeof Button>, 'look' | 'size' | 'disabled'>): JSX.Element | null {
   const { t } = useLocale()
+  const elsewhere = wayElsewhere(recovery)
+  if (elsewhere) return <small>{t(elsewhere)}</small>
   const go = recoveryWay({ recovery, address, onRetry })
   if (!recovery || !go) return null
   return (

@@ -1,6 +1,6 @@
 import { askOnce } from '../../clients/ask-once.ts'
 import { lastingFetch } from '../../clients/workspace-scope.ts'
-import { recoveryWay } from '../../features/ai/recovery-ways.ts'
+import { recoveryWay, wayElsewhere } from '../../features/ai/recovery-ways.ts'
 import { showToast } from '../../kit/toast-stack.ts'
 import { RECOVERY_LABELS, type Recovery, recoveryOf } from '../../models/ai/recovery.ts'
 import { messageOf } from '../../models/core/app-error.ts'
@@ -20,7 +20,9 @@ const TIMEOUT_MS = 120_000
 export function showFailure(message: string, recovery: Recovery | null): void {
   const onClick = recoveryWay({ recovery })
   const action = recovery && onClick && { label: RECOVERY_LABELS[recovery], onClick }
-  showToast(action ? { message, tone: 'error', action } : { message })
+  showToast(
+    action ? { message, tone: 'error', action } : { message: `${message} ${wayElsewhere(recovery)}`.trim() },
+  )
 }
 
 export interface Assist {

@@ -180,7 +180,13 @@ export function LookStep({ editor, formats, collections, reloadCollections }: Lo
             ).map(({ id, label }) => ({ value: id, label: t(label) }))}
             onChange={chooseSource}
           />
-          <p className="field-hint">{t(BACKGROUND_SOURCE_CARDS.find(({ id }) => id === source)!.hint)}</p>
+          <p className="field-hint">
+            {t(
+              !mayAddPhotos && source === 'collections' && collections.length === 0
+                ? 'Sammlungen legst du am Mac an. Danach kannst du ihre Fotos auch hier verwenden.'
+                : BACKGROUND_SOURCE_CARDS.find(({ id }) => id === source)!.hint,
+            )}
+          </p>
         </div>
       )}
       {source === 'pinterest' && (
