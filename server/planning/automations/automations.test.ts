@@ -1000,7 +1000,7 @@ test('topics that a phone has added or struck off since the editor was opened st
   const save = (list: string[]) => ask('POST', '/au-1/update', { ...listed(list), basedOn: opened })
   await save(['Mahlen', 'Wasser', 'Milch'])
   const { body } = await save(['Bohnen', 'Wasser', 'Tassen'])
-  expect(body.topics.list).toEqual(['Wasser', 'Tassen', 'Milch'])
+  expect(body).toMatchObject({ topics: { list: ['Wasser', 'Tassen', 'Milch'] } })
 })
 
 test('templates that were deleted since are passed over', async () => {
