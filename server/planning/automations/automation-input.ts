@@ -70,9 +70,18 @@ export function withOthersChanges({ basedOn, ...input }: JsonRecord, previous: A
   )
   return {
     ...input,
+    topics: joinTopics(recordOf(input.topics), recordOf(basedOn.topics), recordOf(previous.topics)),
     ...Object.fromEntries(kept.map((field) => [field, previous[field as keyof Automation]])),
     autopilotConsent: isConsent,
   }
+}
+
+/** Topics that were added or struck off elsewhere stay so. */
+function joinTopics(mine: JsonRecord, base: JsonRecord, theirs: JsonRecord): JsonRecord {
+  const before = topicLines(base)
+  const now = topicLines(theirs)
+  const own = topicLines(mine).filter((topic) => now.includes(topic) || !before.includes(topic))
+  return { ...mine, list: [...own, ...now.filter((topic) => !before.includes(topic))] }
 }
 
 /** What a person wrote, checked and in order. The first thing that is wrong is said. */
@@ -141,9 +150,13 @@ function readChannels(value: unknown): AutomationChannel[] {
   return channels
 }
 
+function topicLines({ list }: JsonRecord): string[] {
+  const lines = Array.isArray(list) ? list : textForm(list).split(/\r?\n/)
+  return distinct(lines.map((line) => textOf(line, 160)).filter(Boolean)).slice(0, MAX_TOPICS)
+}
+
 function readTopics(given: JsonRecord): AutomationFields['topics'] {
-  const lines = Array.isArray(given.list) ? given.list : textForm(given.list).split(/\r?\n/)
-  const list = distinct(lines.map((line) => textOf(line, 160)).filter(Boolean)).slice(0, MAX_TOPICS)
+  const list = topicLines(given)
   const theme = textOf(given.theme, 300)
   const mode = oneOf(TOPIC_MODES, given.mode, 'list')
   if (mode === 'list' && list.length === 0) throw new AppError('Trag mindestens ein Thema ein.')

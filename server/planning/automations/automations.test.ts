@@ -993,6 +993,16 @@ test('of an automation that two windows edit, each changes only what it touched'
   expect(later.body, 'switched off since').toMatchObject({ name: 'Neu', delivery: 'approval' })
 })
 
+test('topics that a phone has added or struck off since the editor was opened stay so', async () => {
+  const listed = (list: string[]) => ({ ...base, look: {}, images: 'ai', topics: { mode: 'list', list } })
+  const opened = listed(['Bohnen', 'Mahlen', 'Wasser'])
+  saveAutomation(opened)
+  const save = (list: string[]) => ask('POST', '/au-1/update', { ...listed(list), basedOn: opened })
+  await save(['Mahlen', 'Wasser', 'Milch'])
+  const { body } = await save(['Bohnen', 'Wasser', 'Tassen'])
+  expect(body).toMatchObject({ topics: { list: ['Wasser', 'Tassen', 'Milch'] } })
+})
+
 test('templates that were deleted since are passed over', async () => {
   store.put('slide-format', { id: 'sf-there', workspaceId: 'main' })
   store.put('slide-format', { id: 'sf-gone', workspaceId: 'main', deletedAt: '2026-03-01T00:00:00.000Z' })

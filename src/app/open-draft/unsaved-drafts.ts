@@ -33,10 +33,15 @@ const MAX_ENTRIES = 20
 
 const listeners = new Set<() => void>()
 
-/** Calls back when this window keeps or drops edits. */
+/** Calls back when this window or another one keeps or drops edits. */
 export function subscribeUnsaved(listener: () => void): () => void {
+  const follow = ({ key }: StorageEvent) => key?.startsWith(KEY) && listener()
   listeners.add(listener)
-  return () => listeners.delete(listener)
+  window.addEventListener('storage', follow)
+  return () => {
+    listeners.delete(listener)
+    window.removeEventListener('storage', follow)
+  }
 }
 
 type MaybeStorage = ScopedStorage | null | undefined

@@ -23,6 +23,14 @@ test('a list shows what only this device knows until the service has it', async 
   const device = scopedStorage(localStorage, 'main')
   stashUnsavedDraft(device, { ...draft, title: 'New' })
   await expect.poll(() => container.textContent).toBe('New (here)')
+  const [[key, kept] = []] = Object.entries(localStorage)
   dropUnsaved(device, 'd1')
+  await expect.poll(() => container.textContent).toBe('Old')
+
+  // Another window keeps its edits on the same device, and saves them.
+  const other = document.body.appendChild(document.createElement('iframe')).contentWindow!
+  other.localStorage.setItem(String(key), String(kept))
+  await expect.poll(() => container.textContent).toBe('New (here)')
+  other.localStorage.setItem(String(key), '[]')
   await expect.poll(() => container.textContent).toBe('Old')
 })
