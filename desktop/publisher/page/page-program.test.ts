@@ -121,6 +121,17 @@ const answers: [name: string, html: string, command: keyof PageCommands, request
       before,
       { diagnostics: { failures: ['Upload failed. Uploading…'], inProgress: true } },
     ],
+    ...[
+      'Your reel could not be shared',
+      'Try Again Later. We limit how often you can do certain things.',
+      'Versuche es später noch einmal',
+    ].map((text): (typeof answers)[number] => [
+      `“${text}” is a failure`,
+      toast(text),
+      'submit-receipt',
+      before,
+      { explicitSuccess: false, diagnostics: { failures: [text] } },
+    ]),
     [
       'a caption is found though the platform left out what nobody sees in it',
       '<p>Five breakfast ideas for busy mornings</p>',

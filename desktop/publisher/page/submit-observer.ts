@@ -30,12 +30,14 @@ const successWording = new RegExp(
 )
 const failureWording = new RegExp(
   [
-    String.raw`(?:couldn['’]?t|could\s+not|failed\s+to|unable\s+to)\s+(?:post|publish|share|upload)`,
+    String.raw`(?:couldn['’]?t|could\s+not|failed\s+to|unable\s+to)\s+(?:be\s+)?(?:post|publish|share|upload)`,
     String.raw`(?:post|upload|share)\s+failed`,
     String.raw`something\s+went\s+wrong`,
+    String.raw`try\s+again\s+later`,
     String.raw`(?:veröffentlichen|posten|teilen|hochladen)\s+fehlgeschlagen`,
     String.raw`konnte\s+nicht\s+(?:gepostet|veröffentlicht|geteilt|hochgeladen)`,
     String.raw`etwas\s+ist\s+schiefgelaufen`,
+    String.raw`versuche?\s+es\s+später`,
   ].join('|'),
   'i',
 )
