@@ -115,6 +115,7 @@ export function compose(core: ServiceCore) {
     startIdeaCreation: (request) => creation.startIdeaCreation(request),
     collection: collections.owned,
     writePostTexts: (draft) => postCopy.ensure(draft),
+    isInHand: (draftId) => postCopy.isInHand(draftId),
     publisher: publishing.publisher,
     shortOf: (publicationId) => youtube.history().find((short) => short.publicationId === publicationId),
   })

@@ -12,7 +12,7 @@ import { createPublisher, type Publisher } from '../../server/publishing/publish
 import { runAutopilotPass } from '../../src/app/runners/autopilot-pass.ts'
 import { autopilotRunnerApi } from '../../src/clients/autopilot-client.ts'
 import { AppError, messageOf } from '../../src/models/core/app-error.ts'
-import type { JsonRecord } from '../../src/models/core/json.ts'
+import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { drawnContentHash } from '../../src/models/drafts/drawn-content.ts'
 import type { Automation } from '../../src/models/planning/automation.ts'
@@ -51,6 +51,8 @@ const otherTopics = {
 /** None of its time has gone out. */
 const isOpen = ({ state }: ScheduleJob) => ['scheduled', 'missed', 'failed'].includes(state)
 
+export const OWN_WORDS = 'Das schreibe ich selbst, und zwar genau so.'
+
 /** What must never be. */
 class Wrong extends Error {}
 
@@ -60,6 +62,8 @@ export type Moment = 'made' | 'being prepared' | 'prepared' | 'planned'
 export class AutomationWorld {
   readonly log: string[] = []
   private readonly store = openDocumentStore({ file: ':memory:' })
+  /** What the last post that was prepared by itself says on TikTok. */
+  words: unknown
   readonly posts: { slides: string; channel: string; isDeleted?: boolean }[] = []
   /** Channels that a slideshow was planned for, with the post that its owner planned last. */
   private readonly promised = new Map<string, string | null>()
@@ -316,6 +320,7 @@ export class AutomationWorld {
         desktop,
         runnerId,
         prepare: async ({ draft, channels }) => {
+          this.words = recordOf(draft?.publishCopy).tiktok
           const request = await this.review(this.store.get<Draft>('draft', String(draft?.id))!, channels)
           if (this.chance(0.1)) await this.act()
           await this.whilePreparing?.()
@@ -579,6 +584,10 @@ export class AutomationWorld {
         const draft = this.someDraft()!
         return this.ask('drafts', { ...draft, basedOn: draft.updatedAt, slides: draft.slides.toReversed() })
       },
+      type: async () => {
+        await this.writeTexts()
+        await this.ask(`drafts/${this.someDraft()?.id}/publish-copy`, { edit: { tiktok: OWN_WORDS } })
+      },
       'trash a post': () => {
         const ids = postIds(this.store.list<StoredPublication>('publication'))
         return this.ask('publications/trash', { ids, trashed: true })
@@ -599,6 +608,10 @@ export class AutomationWorld {
     if (moment === 'made' || moment === 'planned') await press()
     for (let halfHours = 0; halfHours < 10; halfHours++) {
       await this.look()
+      // They take their time until they close the publishing panel.
+      if (buttons === 'type' && halfHours === 5) {
+        await this.ask(`drafts/${this.someDraft()?.id}/publish-copy`, { release: true })
+      }
       await this.sendDue()
       this.pass(30 * minute)
     }

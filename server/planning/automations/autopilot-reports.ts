@@ -41,6 +41,7 @@ interface AutopilotReportsOptions {
   withdraw: (publicationId: string) => void
   /** Texts that a draft still lacks are written, if nobody is at it already. Answers those that it doesn't hold yet. */
   writePostTexts: (draft: Draft) => object | null
+  isInHand: (draftId: string) => boolean
   now: () => number
 }
 
@@ -78,6 +79,7 @@ export function createAutopilotReports({
   assertWished,
   withdraw,
   writePostTexts,
+  isInHand,
   now,
 }: AutopilotReportsOptions) {
   /** Another window is at it. */
@@ -134,6 +136,8 @@ export function createAutopilotReports({
           const isOwnWork = status === 'preparing' || status === 'prepared' || Boolean(publicationId)
           // Published or planned by hand meanwhile.
           if (handled && !isOwnWork) return []
+          // Its post is to say what they are typing.
+          if (!handled && isInHand(run.draftId)) return []
           const lacksTexts = !draft.publishCopy || run.autopilot?.code === 'copy-stale'
           const publishCopy = (!handled && lacksTexts && writePostTexts(draft)) || draft.publishCopy
           const workspace = workspaceFor(workspaceId)

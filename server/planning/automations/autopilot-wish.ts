@@ -25,6 +25,8 @@ export interface AutopilotWishOptions {
   isTaken: (run: AutomationRun) => boolean
   /** Whether it still shows its slideshow. */
   isStillReviewed: (publicationId: string) => boolean
+  /** Whether somebody is writing what the post of a draft will say. */
+  isInHand: (draftId: string) => boolean
   /** Takes back a post that nobody has planned or sent. */
   withdraw: (publicationId: string) => void
 }
@@ -41,6 +43,7 @@ export function createAutopilotWish({
   workspaceFor,
   isTaken,
   isStillReviewed,
+  isInHand,
   withdraw,
 }: AutopilotWishOptions) {
   function showsWish(publication: StoredPublication, automation: Automation): boolean {
@@ -64,7 +67,8 @@ export function createAutopilotWish({
     return (
       planned.length === channels.length &&
       planned.every((channel) => channels.includes(channel) && isAgreed(channel)) &&
-      isStillReviewed(publication.id)
+      isStillReviewed(publication.id) &&
+      !isInHand(publication.draftId ?? '')
     )
   }
 

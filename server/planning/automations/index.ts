@@ -41,6 +41,7 @@ export interface AutomationsOptions extends GeneratorServices {
   now?: () => number
   leadMs?: number
   writePostTexts: (draft: Draft) => object | null
+  isInHand?: AutopilotWishOptions['isInHand']
   prepared: Pick<AutopilotWishOptions, 'isStillReviewed' | 'withdraw'>
 }
 
@@ -75,6 +76,7 @@ export function createAutomations({
   now = Date.now,
   leadMs = DAY_MS,
   writePostTexts,
+  isInHand = () => false,
   prepared,
   ...services
 }: AutomationsOptions): Automations {
@@ -149,6 +151,7 @@ export function createAutomations({
     workspaceFor,
     isTaken,
     isStillReviewed: prepared.isStillReviewed,
+    isInHand,
     withdraw,
   })
   const reports = createAutopilotReports({
@@ -166,6 +169,7 @@ export function createAutomations({
     },
     withdraw,
     writePostTexts,
+    isInHand,
     now,
   })
 

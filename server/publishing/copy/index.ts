@@ -34,6 +34,7 @@ export function createPostCopy(options: PostCopyOptions) {
   store.attachPublishCopy(copy.hooks)
   return {
     ensure: copy.ensure,
+    isInHand: copy.isInHand,
     makeSocialCopy: jobs.makeSocialCopy,
     saveSocialCopy: (draft: Draft, result: JsonRecord) =>
       copy.saveSocialCopy(jobs.saveSocialCopy, draft, result),

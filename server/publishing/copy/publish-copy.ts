@@ -598,6 +598,8 @@ export function createPublishCopyService({
       leases.delete(id)
       flush(id)
     },
+    /** What somebody has typed there is yet to come into the draft. */
+    isInHand: (id: string): boolean => Object.values(stateOf(id).pending?.edited ?? {}).includes(true),
 
     /** Saves what was written for a creation; a draft that changed since takes over what it lacks. */
     async saveSocialCopy(

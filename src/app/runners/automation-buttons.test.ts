@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { AutomationWorld, type Moment } from '../../../tests/support/automation-world.ts'
+import { AutomationWorld, type Moment, OWN_WORDS } from '../../../tests/support/automation-world.ts'
 
 /** What its owner may press while a draft is on its way, and at which moments it goes out all the same. */
 const rows: { button: string; sends: Record<Exclude<Moment, 'prepared'>, boolean> }[] = [
@@ -37,6 +37,19 @@ test.each([...cases, ...others])(
       expect((await world.sentAfter(button, moment)).toSorted()).toEqual(
         isSent ? ['instagram', 'tiktok'] : [],
       )
+    } finally {
+      await world.close()
+    }
+  },
+)
+
+test.each(['made', 'being prepared'] as const)(
+  'what its owner types once a draft of an automation is %s is what its post says',
+  async (moment) => {
+    const world = new AutomationWorld(1)
+    try {
+      expect(await world.sentAfter('type', moment)).toHaveLength(2)
+      expect(world.words).toBe(OWN_WORDS)
     } finally {
       await world.close()
     }
