@@ -2,6 +2,7 @@ import { CalendarClock, TriangleAlert, Zap } from 'lucide'
 import { type JSX, useState } from 'react'
 import { aiKeyStatus, useAiSetup } from '../../../clients/ai-setup.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { openSetup } from '../../../clients/setup-marks.ts'
 import { userTimeZone } from '../../../clients/user-time-zone.ts'
 import { ChannelLogo } from '../../../kit/brand-marks.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
@@ -211,7 +212,11 @@ export function ReviewAside({ editor, slides, onOpenDraft }: ReviewAsideProps): 
       {needsKey && (
         <p className="automation-line" data-tone="warn">
           <Icon icon={TriangleAlert} size={14} />
-          {t('Verbinde zuerst einen KI-Anbieter in den Einstellungen.')}
+          <span>
+            {t('Verbinde zuerst einen KI-Anbieter in den Einstellungen.')}{' '}
+            {/* Over this dialog: whoever left it for the settings would lose what they typed. */}
+            <LinkButton onClick={() => openSetup('ai')}>{t('KI-Einrichtung öffnen')}</LinkButton>
+          </span>
         </p>
       )}
       <TestRunCard
