@@ -91,7 +91,7 @@ test('a recording is kept, measured and played', async () => {
   const bytes = await recording(2)
   const { body } = await studio('voiceover', { name: 'Take.WAV', data: base64(bytes) })
   expect(body).toMatchObject({ name: 'Take.WAV', durationMs: 2000 })
-  const sent = await sendFile('voiceover', 'Take.WAV', bytes)
+  const sent = await sendFile('voiceover', `${'A long name '.repeat(12)}.WAV`, bytes)
   expect(await readFile(`${service.data}${sent.media}`)).toEqual(await readFile(service.data + body.media))
   expect(body.media).toBe(`/media/vo-${body.fileId}.wav`)
   const played = await fetch(`${service.url}/api/video-studio/voiceover/${body.fileId}`)

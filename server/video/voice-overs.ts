@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { readdir, rm, stat } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
+import { clipText } from '../../src/models/core/clip-text.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { VOICE_OVER_MAX_BYTES } from '../../src/models/video/video-project.ts'
 import { writeFileAtomically } from '../core/atomic-file.ts'
@@ -44,7 +45,7 @@ interface VoiceOversOptions {
 export function createVoiceOvers({ mediaDir, ffprobe }: VoiceOversOptions): VoiceOvers {
   return {
     async save(sentName, data) {
-      const name = (textForm(sentName) || 'voiceover.m4a').slice(0, 120)
+      const name = textForm(sentName) || 'voiceover.m4a'
       const extension = extname(name).toLowerCase()
       if (!Object.hasOwn(VOICE_OVER_TYPES, extension)) throw new AppError('Bitte eine Audiodatei wählen.')
       const bytes = fileBytes(data)
@@ -55,7 +56,7 @@ export function createVoiceOvers({ mediaDir, ffprobe }: VoiceOversOptions): Voic
       await writeFileAtomically(join(mediaDir, file), bytes)
       try {
         const durationMs = await probeDuration(join(mediaDir, file), { ffprobe })
-        return { fileId, name, durationMs, media: `/media/${file}` }
+        return { fileId, name: clipText(name, 120), durationMs, media: `/media/${file}` }
       } catch (error) {
         await rm(join(mediaDir, file), { force: true })
         throw error
