@@ -25,5 +25,7 @@ export default {
   'Das Bild von Slide {v0} fehlt. Wähle ein anderes oder entferne es.': 'The image of slide {v0} is missing. Choose another one or remove it.',
   'Auf Slide {v0} fehlt ein Sticker. Ersetze oder entferne ihn.': 'Slide {v0} is missing a sticker. Replace or remove it.',
   'Das richtest du in Radarez auf deinem Mac ein.': 'You set this up in Radarez on your Mac.',
+  'Die KI richtest du in Radarez auf deinem Mac ein.': 'You set up your AI in Radarez on your Mac.',
+  'Den Recherche-Browser öffnest du in Radarez auf deinem Mac.': 'You open the research browser in Radarez on your Mac.',
   'Der zweite Klick zählte nicht. Klick noch einmal, wenn du ihn meinst.': "The second click didn't count. Click again if you meant it.",
 }

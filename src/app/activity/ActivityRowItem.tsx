@@ -64,6 +64,9 @@ export function ActivityRowItem({ row: stored, activity, notice }: ActivityRowIt
             {t('Nächster Schritt:')} {t(status.next, status.values)}
           </p>
         )}
+        {status.reason === 'browser' && !activity.canOpenBrowser(row) && (
+          <p className="activity-meta">{t('Den Recherche-Browser öffnest du in Radarez auf deinem Mac.')}</p>
+        )}
         <RowActions row={row} activity={activity} notice={notice} />
       </div>
     </article>

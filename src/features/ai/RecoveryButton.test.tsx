@@ -11,7 +11,7 @@ afterEach(() => {
 test('a phone names the computer where only that can sign in again, and offers another try itself', async () => {
   window.vazuvedDesktop = { __mobileAccessShim: true } as PageBridge
   const failure = await render(<RecoveryButton recovery="signin" />)
-  await expect.element(page.getByText('Das richtest du in Radarez auf deinem Mac ein.')).toBeVisible()
+  await expect.element(page.getByText('Die KI richtest du in Radarez auf deinem Mac ein.')).toBeVisible()
   await failure.rerender(<RecoveryButton recovery="retry" onRetry={() => {}} />)
   await expect.element(page.getByRole('button', { name: 'Erneut versuchen' })).toBeVisible()
 })

@@ -17,7 +17,7 @@ const settings = (section: 'ai' | 'about') => () => {
 /** What a phone says in the place of a way out that only its computer has; German. */
 export const wayElsewhere = (recovery?: Recovery | null): string =>
   runsOnPhone() && /^(signin|key|connect|settings)$/.test(recovery ?? '')
-    ? 'Das richtest du in Radarez auf deinem Mac ein.'
+    ? 'Die KI richtest du in Radarez auf deinem Mac ein.'
     : ''
 
 /** The one way out of a failure, unless there is none from here. */

@@ -46,6 +46,9 @@ export function ResearchProgress({
       <div className="research-progress-text">
         <p className="research-progress-title">{t(state.titleKey, names)}</p>
         {state.textKey && <p>{t(state.textKey)}</p>}
+        {(handoff === 'captcha' || handoff === 'login') && !onShowWindow && (
+          <p>{t('Den Recherche-Browser öffnest du in Radarez auf deinem Mac.')}</p>
+        )}
       </div>
       {state.showSteps && (
         <ol className="research-steps" aria-label={t('Fortschritt')}>
