@@ -61,3 +61,15 @@ test('when the time for a sound is up, the account says whether anything was sen
   expect(await receipt).toMatchObject({ signal: 'verified-post' })
   expect(room.tiktok.posts).toHaveLength(2)
 }, 60_000)
+
+test('where the clock of this computer is ahead, a post made by hand is never taken for nothing', async () => {
+  const { posts, page } = room.tiktok
+  const postedAgo = (seconds: bigint) => {
+    page(`/fake/post?${new URLSearchParams({ caption: manifest.caption })}`, 'my.shop')
+    const made = posts.at(-1)
+    if (made) made.id = String(BigInt(made.id) - (seconds << 32n))
+  }
+  postedAgo(90_000n)
+  const { receipt } = handOver(() => postedAgo(3600n), { musicHandoffTimeoutMs: 1500 })
+  await expect(receipt).rejects.toThrow('vielleicht von Hand gepostet')
+}, 60_000)

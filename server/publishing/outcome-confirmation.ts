@@ -109,10 +109,13 @@ export function createOutcomeConfirmation({ publications, queue, supersedePrevie
     if (source === 'pasted' && withoutSlash(pasted()) !== withoutSlash(url)) {
       throw new AppError('Der geprüfte Beitrag ist nicht der eingefügte Link.')
     }
-    assertAfterAttempt(
-      attemptStart(publication, platform),
-      platform === 'tiktok' ? tiktokPostTime(url) : receipt.verification?.postedAt,
-    )
+    // By TikTok's own times, where it was asked: the clock of this computer may be ahead.
+    if (platform === 'tiktok' && state.earlierPosts) {
+      assertNewer(tiktokPostTime(url), Math.max(...state.earlierPosts.map(tiktokPostTime)))
+    } else {
+      const postedAt = platform === 'tiktok' ? tiktokPostTime(url) : receipt.verification?.postedAt
+      assertNewer(postedAt, attemptStart(publication, platform) - olderThanAttemptMs)
+    }
     const settled = reconciled(id, { platform, fingerprint, receipt: { ...receipt, url } })
     const linked: ChannelState = {
       ...(settled.channels[platform] as ChannelState),
@@ -172,9 +175,9 @@ function assertLinkedReceipt({ signal, contentMatched, verification }: PlatformR
   }
 }
 
-function assertAfterAttempt(attempt: number, postedAt: unknown): void {
+function assertNewer(postedAt: unknown, since: number): void {
   const isKnown = typeof postedAt === 'number' && Number.isFinite(postedAt)
-  if (!isKnown || postedAt < attempt - olderThanAttemptMs) {
+  if (!isKnown || postedAt < since) {
     throw new AppError(olderThanAttempt)
   }
 }

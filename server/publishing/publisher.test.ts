@@ -741,12 +741,15 @@ test('the rest of a post that was given a time waits for its owner once its slid
   expect(room.publisher.isStillReviewed(id)).toBe(true)
 })
 
-test('a linked post must be newer than the attempt, and belongs to one publication', async () => {
+test.each([
+  { clock: 'is right', minutesAhead: 0 },
+  { clock: 'is an hour ahead', minutesAhead: 60 },
+])('where the clock $clock, a linked post must be newer than the attempt', async ({ minutesAhead }) => {
   const publication = await prepare({ channels: ['tiktok'] })
   const claim = room.claim(publication)
   const now = BigInt(Math.floor(Date.now() / 1000))
   const postFrom = (minutesAgo: number) =>
-    `https://www.tiktok.com/@my.shop/photo/${(now - BigInt(minutesAgo * 60)) << 32n}`
+    `https://www.tiktok.com/@my.shop/photo/${(now - BigInt((minutesAhead + minutesAgo) * 60)) << 32n}`
   report(claim, 'tiktok', 'submitting', { earlierPosts: [postFrom(9)] })
   report(claim, 'tiktok', 'uncertain')
   // Another channel went on an hour later.
