@@ -73,10 +73,10 @@ export function explainResults(
   }
   const { views, posts, strong, rated, change, previousCoverage } = hero
   const sentences = [
-    t('{scope}: {views} Aufrufe aus {posts} Beiträgen.', {
+    t('{scope}: {views} Aufrufe aus {n} Beiträgen.', {
       scope,
       views: formatNumber(views),
-      posts: formatNumber(posts),
+      n: formatNumber(posts),
     }),
     rated > 0
       ? t('{strong} von {rated} bewerteten Beiträgen lagen bei mindestens 2× deinem typischen Beitrag.', {

@@ -82,3 +82,19 @@ test('an info tip reached by keyboard stays while its text is clicked', async ()
   await new Promise((resolve) => setTimeout(resolve, 400))
   await expect.element(text).toBeVisible()
 })
+
+test('from the link of an info tip at the end of a page, Tab leads on to its beginning', async () => {
+  await render(
+    <>
+      <IconButton icon={Plus} label="Add" />
+      <InfoTip id="automation.photos" />
+    </>,
+  )
+  for (const _ of ['Add', 'the tip']) await userEvent.keyboard('{Tab}')
+  const link = page.getByRole('link', { name: 'Mehr erfahren' })
+  await expect.element(link).toBeVisible()
+  await userEvent.keyboard('{Tab}')
+  await expect.element(link).toHaveFocus()
+  await userEvent.keyboard('{Tab}')
+  await expect.element(page.getByRole('button', { name: 'Add' })).toHaveFocus()
+})

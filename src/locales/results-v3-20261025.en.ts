@@ -90,7 +90,7 @@ export default {
   'Neue Zeiten: ja': 'New times: yes',
   'Neue Zeiten: nein, so lassen': 'New times: no, keep them',
   '{scope}: Für diese Auswahl liefern die Plattformen noch keine Aufrufe.': '{scope}: The platforms do not provide views for this selection yet.',
-  '{scope}: {views} Aufrufe aus {posts} Beiträgen.': '{scope}: {views} views from {posts} posts.',
+  '{scope}: {views} Aufrufe aus {n} Beiträgen.': '{scope}: {views} views from {n} posts.',
   '{strong} von {rated} bewerteten Beiträgen lagen bei mindestens 2× deinem typischen Beitrag.': '{strong} of {rated} rated posts reached at least 2× your typical post.',
   'Noch kein Beitrag hat einen ×N (zu neu oder zu wenige Vergleichsbeiträge).': 'No post has a ×N yet (too new, or too few posts to compare).',
   'Gegenüber dem Vorzeitraum: {change} %.': 'Compared with the previous period: {change}%.',

@@ -29,7 +29,9 @@ const isStop = (element: Element): element is HTMLElement => canTakeFocus(elemen
 /** Where Tab leads from an element, in its dialog or on the page. */
 export function nextStop(element: HTMLElement): HTMLElement | undefined {
   const stops = focusableIn(element.closest('[role="dialog"]') ?? document.body)
-  return stops[stops.indexOf(element) + 1] ?? stops[0]
+  const next = stops[stops.indexOf(element) + 1]
+  // Behind the last control of a page stands only the layer that is being left.
+  return next && next !== document.activeElement ? next : stops[0]
 }
 
 /** Tab reaches one radio button of a group: the chosen one, or any while none is chosen. */
