@@ -109,6 +109,14 @@ test('only the page that its user looks at may ask something', async () => {
   expect(await answer).toBe(true)
 })
 
+test('a page that is loaded for a check covers nothing that its user sees', () => {
+  const view = views.viewOf(profile)
+  stack.setShownView(view)
+  const check = views.createPreflightView(profile)
+  expect(window.contentView.children.at(-1)).toBe(view)
+  views.disposePreflightView(check)
+})
+
 test('a view that has been parked for three minutes is closed, unless it is used or may be needed', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const threeMinutes = () => vi.advanceTimersByTime(180_000)

@@ -112,9 +112,9 @@ export function createProfileViews({ window, appView, stack, parts }: ProfileVie
         images: false,
         autoplayPolicy: 'document-user-activation-required',
       })
-      // Attached, the page builds as in any window; the opaque app covers it.
+      // Attached, the page builds as in any window; the opaque app covers it, and never the page that its user sees.
       window.contentView.addChildView(view, 0)
-      window.contentView.addChildView(appView)
+      if (!lifecycle.state().browserVisible) window.contentView.addChildView(appView)
       view.setBounds(PREFLIGHT_BOUNDS)
       view.setVisible(true)
       return view

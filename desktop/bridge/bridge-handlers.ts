@@ -64,10 +64,9 @@ export function createBridgeHandlers(options: BridgeOptions): BridgeHandlers {
     }
   }
 
-  function canWarm(request: JsonRecord): boolean {
-    if (request.busy === true || parts.proofs?.isBusy() || isPublishing(parts)) return false
-    return !parts.research?.isBusy() && !browserState().browserVisible
-  }
+  const isFree = (request: JsonRecord) =>
+    request.busy !== true && !parts.proofs?.isBusy() && !isPublishing(parts) && !parts.research?.isBusy()
+  const canWarm = (request: JsonRecord) => isFree(request) && !browserState().browserVisible
 
   const preflight = (request: unknown) => {
     const wanted = recordOf(request)
@@ -156,8 +155,8 @@ export function createBridgeHandlers(options: BridgeOptions): BridgeHandlers {
     },
     inspectAccountProfile(request) {
       const wanted = recordOf(request)
-      // A page that is loaded for it would cover the one that its user sees.
-      return accounts().inspectAccount({ ...wanted, fresh: wanted.fresh === true && canWarm(wanted) })
+      // The one in front may be a filled composer, which doesn't say whose it is.
+      return accounts().inspectAccount({ ...wanted, fresh: wanted.fresh === true && isFree(wanted) })
     },
 
     setAccountGuide: (request) => present(stack()).setAccountGuide(recordOf(request).open === true),

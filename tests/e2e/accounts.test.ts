@@ -87,6 +87,18 @@ test('two brands keep four logins apart, also after the program has been quit an
   expect(await call('getState')).toMatchObject({ browserVisible: false })
 }, 180_000)
 
+test('a filled composer in front, which names nobody, keeps no planned post from its account', async () => {
+  const { profiles } = await call('listAccountProfiles', { workspaceId: 'main' })
+  const request = { profileId: profiles[0]?.id, workspaceId: 'main' }
+  await call('openAccountProfile', request)
+  await inAccount('www.tiktok.com', `document.body.textContent = 'Photos (3)'`)
+  expect(await call('inspectAccountProfile', { ...request, fresh: true })).toMatchObject({
+    status: 'connected',
+  })
+  expect(await inAccount('www.tiktok.com', 'document.body.textContent')).toBe('Photos (3)')
+  await call('closeBrowser')
+})
+
 test('a new account is guided from its mailbox to its first days', async () => {
   const { profiles } = await call('listAccountProfiles', { workspaceId: 'main' })
   const request = { profileId: profiles[0]?.id, workspaceId: 'main' }
