@@ -28,7 +28,7 @@ const BESIDE =
 const ALL = /^(?:alle|beide|al|both)$/
 
 /** "Ist das sicher", from people who write without question marks. */
-const ASKS = /\?|^\W*(?:(?:ist|passt) (?:das|es|sie|die)|you sure)\b/i
+const ASKS = /\?|\b(?:(?:ist|passt|sicher),? (?:dass?|es|sie|die)|you sure|(?:do|so) you)\b/i
 
 /** Their last letter once: "Jaaa", "nee" and "stopp" are "ja", "ne" and "stop". */
 const wordsOf = (text: string) =>
