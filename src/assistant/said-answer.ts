@@ -14,7 +14,7 @@ export interface QuestionWords {
 // another slide's number, the assistant is asked what was meant, and nothing is done until then.
 
 const PHRASES =
-  /\b(?:auf jeden(?: fall)?|in ordnung|of course|go ahead|go for it|do it|sounds good|sure thing|mach['’]?s(?!.*gut))\b/g
+  /\b(?:auf jeden(?: fall)?|in ordnung|of course|go ahead|go for it|do it|sounds good|sure thing|ist ok(?:ay)?|ja,? ist gut|mach['’]?s(?!.*gut))\b/g
 const AGREES = /^(?:ja|jo|joa|jau|yo|j[aeou]p|jawoh?l|klaro?|natürlich|gerne?|y|ya|yes|yep|yup|yeah?|sure)$/
 /** With thanks or praise, these may be for what was said before. */
 const ACCEPTS =
@@ -23,12 +23,12 @@ const THANKS = /^(?:danke?|thanks?|thx|super|perfe[ck]t|prima|great)$/
 const REFUSES = /^(?:n[eö]|nein|no|nope|nah|nicht|not|dont|las|👎)$/
 const STOPS = /^(?:stop|halt|abbrechen|cancel)$/
 const BESIDE =
-  /^(?:bitte|please|pl[sz]|mal?|los|go|ruhig|doch|sehr|so|dan|ist|gut|das|es|sie|die|wir|jetzt|sofort|it|that|you|do)$/
+  /^(?:bitte|please|pl[sz]|mal?|los|go|ruhig|doch|sehr|so|dan|gut|das|es|sie|die|wir|jetzt|sofort|it|that|you|do)$/
 /** Whoever agrees to all that is asked agrees to this one. After a no, it may ask for more. */
 const ALL = /^(?:alle|beide|al|both)$/
 
-/** "Ist das sicher", from people who write without question marks. */
-const ASKS = /\?|^\W*(?:(?:ist|passt) (?:das|es|sie|die)|you sure)\b/i
+/** "Passt das so", from people who write without question marks. */
+const ASKS = /\?|\b(?:passt (?:das|es|sie|die)|you sure|(?:do|so) you)\b/i
 
 /** Their last letter once: "Jaaa", "nee" and "stopp" are "ja", "ne" and "stop". */
 const wordsOf = (text: string) =>

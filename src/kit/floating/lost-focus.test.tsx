@@ -4,7 +4,7 @@ import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { Button } from '../Button.tsx'
 import { Switch } from '../Switch.tsx'
-import { keepFocusInPlace } from './lost-focus.ts'
+import { isStandIn, keepFocusInPlace } from './lost-focus.ts'
 
 keepFocusInPlace()
 
@@ -71,4 +71,15 @@ test('a switch that waits until it is saved has the focus again, which its neigh
   await expect.element(page.getByRole('button', { name: 'Delete' })).toHaveFocus()
   saved.resolve()
   await expect.element(active).toHaveFocus()
+})
+
+test('a button that got the focus by itself is one like others for whoever comes back to it', async () => {
+  await render(<Pages />)
+  const water = page.getByRole('button', { name: 'Remove Water' }).element()
+  page.getByRole('button', { name: 'Remove Coffee' }).element().focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => isStandIn(document.activeElement)).toBe(true)
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}{Tab}')
+  expect(document.activeElement).toBe(water)
+  expect(isStandIn(water)).toBe(false)
 })

@@ -17,6 +17,7 @@ export function keepFocusInPlace(): void {
   window.addEventListener('keydown', () => (goesByKeyboard = true), true)
   window.addEventListener('pointerdown', () => (goesByKeyboard = false), true)
   document.addEventListener('focusout', ({ target, relatedTarget }) => {
+    if (relatedTarget) standIn = undefined
     if (relatedTarget || !goesByKeyboard || !(target instanceof HTMLElement)) return
     const edited = target.closest('[data-edited]')
     const places = placesAround(target)
