@@ -28,7 +28,7 @@ const BESIDE =
 const ALL = /^(?:alle|beide|al|both)$/
 
 /** "Passt das so", from people who write without question marks. */
-const ASKS = /\?|\b(?:passt (?:das|es|sie|die)|you sure|(?:do|so) you)\b/i
+const ASKS = /\?|\b(?:passt (?:das|es|sie|die)|machen die|die posten|you sure|(?:do|so) you)\b/i
 
 /** Their last letter once: "Jaaa", "nee" and "stopp" are "ja", "ne" and "stop". */
 const wordsOf = (text: string) =>
