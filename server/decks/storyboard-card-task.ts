@@ -18,7 +18,10 @@ const schema = {
 
 /** Rewrites one slide of a storyboard so that it still fits between its neighbours. */
 export function storyboardCardTask(request: AiRequest): StructuredAiTask<StoryboardCardTexts> {
-  return { prompt: storyboardCardPrompt(request), schema, validate: validateStoryboardCard }
+  // What a model leaves out isn't meant to go, but a new title is what it was asked for.
+  const validate = (answer: unknown) =>
+    validateStoryboardCard({ ...recordOf(request.current), title: '', ...recordOf(answer) })
+  return { prompt: storyboardCardPrompt(request), schema, validate }
 }
 
 function storyboardCardPrompt(request: AiRequest): string {

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { AiRequest } from '../../src/models/ai/structured-task.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { DRAWING_CUT_OFF } from '../../src/models/creation/creation-job.ts'
 import type { SimilaritySummary } from '../../src/models/remix/remix-text.ts'
@@ -9,11 +10,12 @@ import {
   showVariant,
 } from '../../src/models/storyboard/storyboard-cards.ts'
 import { openDocumentStore } from '../core/document-store.ts'
+import { storyboardCardTask } from './storyboard-card-task.ts'
 import { createStoryboards, type StoryboardPlanner } from './storyboards.ts'
 
 const cardAnswer = { title: 'Besser', body: 'Neu', imageIdea: 'a lamp' }
 
-function setUp({ answer = async (): Promise<JsonRecord> => cardAnswer } = {}) {
+function setUp({ answer = async (_question: AiRequest): Promise<JsonRecord> => cardAnswer } = {}) {
   const store = openDocumentStore({ file: ':memory:' })
   const clock = { at: Date.parse('2026-10-07T08:00:00Z') }
   const planner: StoryboardPlanner = async ({ slideCount }) => ({
@@ -131,6 +133,14 @@ test('a rewritten card joins what was edited while the AI wrote', async () => {
   storyboards.update(id, 'main', { slides: [{ id: third?.id, title: 'Neuer Anfang' }, first, second] })
   writing.resolve(cardAnswer)
   expect((await rewriting).slides.map(({ title }) => title)).toEqual(['Neuer Anfang', 'Slide 1', 'Besser'])
+})
+
+test('a rewritten card keeps what AI leaves out', async () => {
+  const { storyboards, plan } = setUp({
+    answer: async (question) => ({ ...storyboardCardTask(question).validate({ title: 'Besser' }) }),
+  })
+  const { slides } = await storyboards.regenerate((await plan()).id, 'main', 0)
+  expect(slides[0]).toMatchObject({ title: 'Besser', body: 'Text', imageIdea: 'scene 1' })
 })
 
 test('a rewritten card stays in its text variant while its person looks at the other one', async () => {

@@ -322,6 +322,14 @@ test('a failed rewrite costs no text', async () => {
   })
 })
 
+test('a text that AI leaves out of a slide written again stays there', async () => {
+  const slide = { title: 'Bread', body: 'Then coffee.', imageSubject: 'x' }
+  replies.texts = () => ({ variants: [{ slides: ownSlides('English').with(0, slide) }] })
+  replies.rewrite = () => ({ slides: [{ key: '0:0', title: 'Wake your dough before the sun' }] })
+  const { slides } = await writeTexts('en', { variants: 1 })
+  expect(slides[0]).toMatchObject({ title: 'Wake your dough before the sun', body: slide.body })
+})
+
 const badAnalyses: { name: string; answer: (positions: number[]) => unknown; says: RegExp }[] = [
   { name: 'garbage', answer: () => 'I am sorry, but', says: /konnte nicht abgeschlossen/ },
   { name: 'half an answer', answer: () => analysedPost([5]), says: /keine gültige Referenzanalyse/ },

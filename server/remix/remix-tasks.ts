@@ -269,14 +269,15 @@ function rewritePrompt(
   ].join('\n')
 }
 
-/** Whatever is usable of an answer; a slide that is missing stays as it was. */
+/** Whatever is usable of an answer; a slide or a text that is missing stays as it was. */
 function readRewrite(answer: unknown, asked: readonly RewriteItem[]): { slides: RewrittenSlide[] } {
-  const open = new Set(asked.map(({ key }) => key))
+  const open = new Map(asked.map(({ key, current }) => [key, current]))
   const slides: RewrittenSlide[] = []
   for (const slide of recordsOf(recordOf(answer).slides)) {
     const key = String(slide.key)
-    const written = readText(slide)
-    if ((written.title || written.body) && open.delete(key)) slides.push({ key, ...written })
+    const current = open.get(key)
+    const { title, body } = readText(slide)
+    if ((title || body) && open.delete(key)) slides.push({ key, ...readText({ ...current, ...slide }) })
   }
   return { slides }
 }

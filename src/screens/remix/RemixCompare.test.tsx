@@ -97,3 +97,19 @@ test('a version whose images are missing is not announced as ready', async () =>
   await expect.element(page.getByRole('heading', { level: 1 })).toBeInTheDocument()
   await expect.element(page.getByText(/^Deine neue Version ist fertig/)).not.toBeInTheDocument()
 })
+
+test('approved texts can be written again once their version is prepared, not while it waits for its turn', async () => {
+  const { remix } = finished(0)
+  const making = (stage: string) => ({
+    job: { id: 'job-3', status: 'preparing' },
+    remix: { ...remix, stage },
+  })
+  let stored = making('read')
+  vi.stubGlobal('fetch', async () => Response.json(stored))
+  await render(<Screen isShown stored={stored} />)
+  await expect.element(page.getByRole('heading', { name: 'Original wird gelesen' })).toBeInTheDocument()
+  const button = page.getByRole('button', { name: /neu schreiben/ })
+  await expect.element(button).not.toBeInTheDocument()
+  stored = making('build')
+  await expect.element(button, { timeout: 10_000 }).toBeInTheDocument()
+})

@@ -103,7 +103,9 @@ export function useComparison({
   const lock = (variant: number, slides: ReadonlySet<number>) =>
     changeWork(jobId, { locks: { ...workOn(jobId).locks, [variant]: slides } })
   const unlocked = positions.filter((index) => !locked.has(index) && written[index])
-  const canEdit = written.length > 0 && (isFinished || (remix?.textStatus === 'complete' && draft === null))
+  // Approved texts are there before their version is prepared; only then can they be written again.
+  const isWritten = remix?.textStatus === 'complete' && remix.stage !== 'read'
+  const canEdit = written.length > 0 && (isFinished || (isWritten && draft === null))
 
   function frameAt(index: number): Slide | null {
     const slide = slideOf(index)
