@@ -494,10 +494,11 @@ export async function findHandmadePost(page: ReadPage, expected: ExpectedPost): 
   const list = readStudioList(page.driver, { account: handle, expectedCaption: caption }, GRID_LIMIT_MS)
   const content = await settled(list, undefined)
   if (content) {
-    // By TikTok's own times: the clock of this computer may be ahead.
-    const newest = Math.max(...known.map((url) => tiktokPostAt(url).createdAt ?? 0))
-    const since = known.length > 0 ? newest : createdAfter
-    if (!content.rows.some(({ id }) => tiktokPostTime(id) > since)) return { state: 'none' }
+    // The clock of this computer may be ahead, so whatever came after the oldest known post counts, too.
+    const since = Math.min(createdAfter, ...known.map((url) => tiktokPostAt(url).createdAt ?? 0))
+    const isKnown = (url: string) => known.includes(linkCandidateUrl('tiktok', url, handle) ?? url)
+    const isNew = content.rows.some(({ id, url }) => tiktokPostTime(id) >= since && !isKnown(url))
+    if (!isNew) return { state: 'none' }
     const request = { beforeLinks: known, createdAfter, expectedAccount: handle, expectedCaption: caption }
     const reading = await page.driver.page('submit-receipt', request)
     return reading.pending ? { state: 'found', reading } : { state: 'unclear' }

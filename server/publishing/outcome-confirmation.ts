@@ -109,13 +109,11 @@ export function createOutcomeConfirmation({ publications, queue, supersedePrevie
     if (source === 'pasted' && withoutSlash(pasted()) !== withoutSlash(url)) {
       throw new AppError('Der geprüfte Beitrag ist nicht der eingefügte Link.')
     }
-    // By TikTok's own times, where it was asked: the clock of this computer may be ahead.
-    if (platform === 'tiktok' && state.earlierPosts) {
-      assertNewer(tiktokPostTime(url), Math.max(...state.earlierPosts.map(tiktokPostTime)))
-    } else {
-      const postedAt = platform === 'tiktok' ? tiktokPostTime(url) : receipt.verification?.postedAt
-      assertNewer(postedAt, attemptStart(publication, platform) - olderThanAttemptMs)
-    }
+    const isTikTok = platform === 'tiktok'
+    // The clock of this computer may be ahead. What TikTok had before is refused by its number.
+    const earlier = isTikTok ? (state.earlierPosts ?? []).map(tiktokPostTime) : []
+    const since = Math.min(attemptStart(publication, platform) - olderThanAttemptMs, ...earlier)
+    assertNewer(isTikTok ? tiktokPostTime(url) : receipt.verification?.postedAt, since)
     const settled = reconciled(id, { platform, fingerprint, receipt: { ...receipt, url } })
     const linked: ChannelState = {
       ...(settled.channels[platform] as ChannelState),

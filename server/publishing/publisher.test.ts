@@ -742,15 +742,17 @@ test('the rest of a post that was given a time waits for its owner once its slid
 })
 
 test.each([
-  { clock: 'is right', minutesAhead: 0 },
-  { clock: 'is an hour ahead', minutesAhead: 60 },
-])('where the clock $clock, a linked post must be newer than the attempt', async ({ minutesAhead }) => {
+  { where: 'all is as usual', minutesAhead: 0, earlier: [9] },
+  { where: 'the clock is an hour ahead', minutesAhead: 60, earlier: [9] },
+  { where: 'the number of a planned post tells of its later time', minutesAhead: 0, earlier: [9, -600] },
+  { where: 'no earlier post could be named', minutesAhead: 0, earlier: [] },
+])('a linked post must be newer than the attempt where $where', async ({ minutesAhead, earlier }) => {
   const publication = await prepare({ channels: ['tiktok'] })
   const claim = room.claim(publication)
   const now = BigInt(Math.floor(Date.now() / 1000))
   const postFrom = (minutesAgo: number) =>
     `https://www.tiktok.com/@my.shop/photo/${(now - BigInt((minutesAhead + minutesAgo) * 60)) << 32n}`
-  report(claim, 'tiktok', 'submitting', { earlierPosts: [postFrom(9)] })
+  report(claim, 'tiktok', 'submitting', { earlierPosts: earlier.map(postFrom) })
   report(claim, 'tiktok', 'uncertain')
   // Another channel went on an hour later.
   const stored = room.store.get<StoredPublication>('publication', publication.id) as StoredPublication
@@ -768,8 +770,8 @@ test.each([
     })
   }
   expect(() => link(11)).toThrow('älter als der Sendeversuch')
-  // It stood there before the last click.
-  expect(() => link(9)).toThrow('älter als der Sendeversuch')
+  // They stood there before the last click.
+  for (const minutesAgo of earlier) expect(() => link(minutesAgo)).toThrow('älter als der Sendeversuch')
   expect(link(8)).toMatchObject({
     status: 'published',
     channels: { tiktok: { linked: { source: 'pasted' } } },
