@@ -76,6 +76,8 @@ export function KeyForm({
       {problem && <KeyProblemBanner problem={problem} provider={provider.name} />}
       <p className="field-hint">
         {t('Wir prüfen den Key, ohne etwas zu erzeugen. Er bleibt im Schlüsselbund deines Macs.')}{' '}
+        {configured &&
+          `${t('Er gilt für alle Marken, die {provider} nutzen.', { provider: provider.name })} `}
         {page && <OutsideLink href={page}>{t('API-Key beim Anbieter holen')}</OutsideLink>}
       </p>
       {typeof children === 'function' ? children(setProblem) : children}

@@ -35,6 +35,7 @@ export default {
   'Anbieter und Aufgaben sind verfügbar. API-Key-Verwaltung ist auf diesem Gerät nicht freigeschaltet.': "Providers and tasks are available. API key management isn't enabled on this device.",
   'Gespeicherten Key ersetzen': 'Replace saved key',
   'Wir prüfen den Key, ohne etwas zu erzeugen. Er bleibt im Schlüsselbund deines Macs.': "We check the key without generating anything. It stays in your Mac's Keychain.",
+  'Er gilt für alle Marken, die {provider} nutzen.': 'It applies to every brand that uses {provider}.',
   'Schreibe den Text für deine Sprachspur …': 'Write the text for your voice track…',
   'Eine Sprachspur entsteht erst, wenn du sie startest. ElevenLabs rechnet direkt mit dir ab.': 'A voice track is only created when you start it. ElevenLabs bills you directly.',
   'Stimmen werden geladen …': 'Loading voices…',

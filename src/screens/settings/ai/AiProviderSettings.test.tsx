@@ -53,6 +53,9 @@ test('a client’s key that is replaced does nothing for a brand without AI, unl
     'ai/credentials': { configured: { openai: true }, statuses: {} },
   })
   await page.getByRole('button', { name: /^(Ändern|Change)$/ }).click()
+  await expect
+    .element(page.getByText(/alle Marken, die OpenAI nutzen|every brand that uses OpenAI/))
+    .toBeVisible()
   await page.getByLabelText(/^API[- ]key$/i).fill('sk-new')
   await page.getByRole('button', { name: /^(Prüfen & speichern|Check & save)$/ }).click()
   await expect.element(page.getByText(/^(Key geprüft und gespeichert|Key checked and saved)/)).toBeVisible()
