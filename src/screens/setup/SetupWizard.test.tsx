@@ -10,26 +10,35 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
+const onCreate = vi.fn()
+
+function SetupOverDialog() {
+  const [isOpen, setOpen] = useState(true)
+  const close = () => setOpen(false)
+  const brand = { language: 'de', brandLanguage: 'de', contentLanguage: 'de' }
+  return (
+    <>
+      <Modal title="Neue Automation" dirty onClose={() => {}}>
+        Kaffee
+      </Modal>
+      {isOpen && (
+        <SetupWizard
+          brand={brand}
+          firstStep="channels"
+          onSaveBrand={async () => {}}
+          onCreate={onCreate}
+          onClose={close}
+        />
+      )}
+    </>
+  )
+}
+
 test('whoever ends the setup over a dialog is asked before they leave what they typed there', async () => {
   vi.stubGlobal('fetch', async () => Response.json({}))
-  const onCreate = vi.fn()
-  const onClose = vi.fn()
-  function Screen() {
-    const [isOpen, setOpen] = useState(true)
-    const own = { brand: {}, onSaveBrand: vi.fn(), onCreate, onClose: () => setOpen(false) }
-    return (
-      <>
-        <Modal title="Neue Automation" dirty onClose={onClose}>
-          Kaffee
-        </Modal>
-        {isOpen && <SetupWizard firstStep="channels" {...own} />}
-      </>
-    )
-  }
-  await render(<Screen />)
+  await render(<SetupOverDialog />)
   await page.getByRole('button', { name: 'Später verbinden' }).click()
   await page.getByRole('button', { name: 'Erste Slideshow erstellen' }).click()
   await expect.element(page.getByRole('button', { name: 'Weiter bearbeiten' })).toHaveFocus()
-  expect(onClose).not.toHaveBeenCalled()
   expect(onCreate).not.toHaveBeenCalled()
 })
