@@ -100,7 +100,7 @@ test('a planned post whose time went by asks for its user, also on its slideshow
   const planned = (id: string, state: 'missed' | 'scheduled', lateMs = 31 * minutes) => {
     const slotAt = new Date(now - lateMs).toISOString()
     return {
-      ...aPublication(id, 'ready', 200 * hours),
+      ...aPublication(id, 'ready', lateMs + 200 * hours),
       status: 'ready',
       scheduleMode: 'auto-at-slot',
       scheduledAt: slotAt,
@@ -113,6 +113,7 @@ test('a planned post whose time went by asks for its user, also on its slideshow
     planned('due', 'scheduled'),
     // Its owner comes back from their holidays.
     planned('last-week', 'missed', 150 * hours),
+    planned('last-year', 'missed', 9000 * hours),
   ]
   const { built, attention } = sections({ publications })
   expect(attention).toEqual(['publication:missed', 'publication:last-week'])

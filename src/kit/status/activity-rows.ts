@@ -131,6 +131,8 @@ export interface ActivitySections {
 
 const dayMs = 86_400_000
 const attentionMs = 3 * dayMs
+/** Whoever comes back after some weeks still hears of planned posts that missed their time. */
+const absenceMs = 30 * dayMs
 const stallsAfterMs: Partial<Record<StatusState, number>> = { waiting: 180_000, running: 240_000 }
 const mostRecentRows = 12
 
@@ -328,8 +330,7 @@ export function buildActivitySections({
   const hiddenMarks = new Set(dismissed)
   const isHidden = (row: ActivityRow) =>
     row.signatures.some((signature) => hiddenMarks.has(signature)) ||
-    // A planned post waits for its owner, however long they were away.
-    (now - row.updatedAt > attentionMs && !row.post?.planned) ||
+    now > Math.max(row.updatedAt + attentionMs, readTime(row.post?.planned?.slotAt) + absenceMs) ||
     isSuperseded(row, all) ||
     (row.post !== undefined && isSeenTo(row.post, publications))
 

@@ -13,7 +13,7 @@ import { Button } from '../../kit/Button.tsx'
 import { FieldError } from '../../kit/FieldError.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { Modal } from '../../kit/Modal.tsx'
-import { closeTopDialog } from '../../kit/modal-stack.ts'
+import { closeDialogs, closeTopDialog } from '../../kit/modal-stack.ts'
 import { useStepStart } from '../../kit/use-step-start.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import { recordOf } from '../../models/core/json.ts'
@@ -271,9 +271,9 @@ export default function SetupWizard({
             size="main"
             trailing={ArrowRight}
             autoFocus
-            onClick={() => {
-              onClose()
-              onCreate()
+            // It may lie over a dialog, which asks before typed text goes.
+            onClick={async () => {
+              if (await closeDialogs()) onCreate()
             }}
           >
             {t('Erste Slideshow erstellen')}

@@ -1,0 +1,44 @@
+import '../../kit/tokens.css'
+import { useState } from 'react'
+import { afterEach, expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { Modal } from '../../kit/Modal.tsx'
+import SetupWizard from './SetupWizard.tsx'
+
+afterEach(() => {
+  vi.unstubAllGlobals()
+})
+
+const onCreate = vi.fn()
+
+function SetupOverDialog() {
+  const [isOpen, setOpen] = useState(true)
+  const close = () => setOpen(false)
+  const brand = { language: 'de', brandLanguage: 'de', contentLanguage: 'de' }
+  return (
+    <>
+      <Modal title="Neue Automation" dirty onClose={() => {}}>
+        Kaffee
+      </Modal>
+      {isOpen && (
+        <SetupWizard
+          brand={brand}
+          firstStep="channels"
+          onSaveBrand={async () => {}}
+          onCreate={onCreate}
+          onClose={close}
+        />
+      )}
+    </>
+  )
+}
+
+test('whoever ends the setup over a dialog is asked before they leave what they typed there', async () => {
+  vi.stubGlobal('fetch', async () => Response.json({}))
+  await render(<SetupOverDialog />)
+  await page.getByRole('button', { name: 'Später verbinden' }).click()
+  await page.getByRole('button', { name: 'Erste Slideshow erstellen' }).click()
+  await expect.element(page.getByRole('button', { name: 'Weiter bearbeiten' })).toHaveFocus()
+  expect(onCreate).not.toHaveBeenCalled()
+})
