@@ -16,8 +16,9 @@ import {
   wishedSlideCount,
 } from '../../models/creator/create-form.ts'
 import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
+import { makeMoreDefaults } from '../../models/creator/make-more.ts'
 import { isSameIdea } from '../../models/creator/same-idea.ts'
-import { makeMoreDefaults, splitImageSeries } from '../../models/creator/series.ts'
+import { splitImageSeries } from '../../models/creator/series.ts'
 import { draftIdea } from '../../models/drafts/draft-presentation.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import { normalizeTemplateReference } from '../../models/drafts/template-reference.ts'

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { JsonRecord } from '../core/json.ts'
-import { makeMoreDefaults, seriesHookStyles, splitImageSeries, variantTitle } from './series.ts'
+import { makeMoreDefaults } from './make-more.ts'
+import { seriesHookStyles, splitImageSeries, variantTitle } from './series.ts'
 import { writeTextSeries } from './text-series.ts'
 
 const input = {

@@ -1,10 +1,8 @@
 import { clipText } from '../core/clip-text.ts'
 import { deepFreeze } from '../core/deep-freeze.ts'
-import { isRecord, type JsonRecord } from '../core/json.ts'
 import { clamp } from '../core/numbers.ts'
 import { oneLine } from '../core/text.ts'
 import { SERIES_SIZE } from './create-form.ts'
-import { creatorFormatValues } from './creator-formats.ts'
 
 // Three drafts of one idea that differ only in how their first slide opens.
 
@@ -77,37 +75,4 @@ export function splitImageSeries<Request extends object>(
   if (!count || !(count > 1)) return { first: snapshot, rest: [] }
   const [first, ...rest] = seriesHookStyles(count).map((id) => ({ ...snapshot, hookStyle: id }))
   return { first: first ?? snapshot, rest }
-}
-
-export interface MakeMoreSource {
-  draft?: { readonly creatorOptions?: unknown; readonly format?: unknown; readonly slides?: unknown } | null
-  /** The id of the post's look. */
-  look?: unknown
-  /** How the post's hook was classified by the results. */
-  hookKind?: unknown
-  format?: unknown
-}
-
-export interface MakeMoreDefaults {
-  creatorOptions: JsonRecord | null
-  format: string | null
-  slideCount: number | null
-  hookStyle: HookStyleId | null
-}
-
-/** What a new brief takes over from a post that did well. */
-export function makeMoreDefaults({ draft, look, hookKind, format }: MakeMoreSource = {}): MakeMoreDefaults {
-  const ownOptions = draft?.creatorOptions
-  const wantedFormat = String(draft?.format || format || '').trim()
-  const slides = draft?.slides
-  return {
-    creatorOptions: isRecord(ownOptions)
-      ? ownOptions
-      : typeof look === 'string' && look
-        ? { style: look }
-        : null,
-    format: creatorFormatValues.includes(wantedFormat) ? wantedFormat : null,
-    slideCount: Array.isArray(slides) && slides.length > 0 ? slides.length : null,
-    hookStyle: hookKind === 'question' || hookKind === 'statement' ? hookKind : null,
-  }
 }
