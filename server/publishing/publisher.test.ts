@@ -1113,14 +1113,21 @@ test('slides that may be in another account by now are repeated from their post 
   await expect(repeat(second)).resolves.toMatchObject({ republishOf: second.id })
 })
 
-test('two windows that send a Short anew at once make one attempt, and none once its corrected version is out', async () => {
+const shortAlone = {
+  channels: {},
+  status: 'youtube-only',
+  youtubeEnabled: true,
+  youtubeOnlyPreparation: true,
+}
+const unsent = { status: 'failed', failurePhase: 'before-upload' }
+
+/** A Short that was to go out alone and never left, with what is known of the work on Shorts. */
+async function anUnsentShort() {
   const works: VideoWorkRecord[] = []
   await room.close()
   room = await openPublishingRoom({ video: { ...withoutVideo, history: () => works } })
   const { id, fingerprint } = await prepare()
-  const alone = { channels: {}, status: 'youtube-only', youtubeEnabled: true, youtubeOnlyPreparation: true }
-  room.store.put('publication', { ...room.store.get('publication', id), id, ...alone })
-  const unsent = { status: 'failed', failurePhase: 'before-upload' }
+  room.store.put('publication', { ...room.store.get('publication', id), id, ...shortAlone })
   works.push({ publicationId: id, ...unsent })
   const sendAnew = async (knownUntil?: number, from = id) =>
     room.publisher.republish(from, {
@@ -1131,6 +1138,11 @@ test('two windows that send a Short anew at once make one attempt, and none once
       contentReviewed: true,
       knownUntil,
     })
+  return { id, works, sendAnew }
+}
+
+test('two windows that send a Short anew at once make one attempt, and none once its corrected version is out', async () => {
+  const { id, works, sendAnew } = await anUnsentShort()
   const [first, second] = await Promise.allSettled([sendAnew(), sendAnew()])
   expect(second).toMatchObject({ reason: { message: expect.stringContaining('läuft bereits') } })
   const publicationId = first.status === 'fulfilled' ? first.value.id : ''
@@ -1140,7 +1152,7 @@ test('two windows that send a Short anew at once make one attempt, and none once
   room.store.put('publication', { ...room.store.get('publication', id), id: 'phone' })
   await expect(sendAnew(undefined, 'phone')).rejects.toMatchObject({ details: { publicationId } })
   works[1] = { publicationId, ...unsent }
-  const corrected = { ...room.store.get('publication', id), ...alone, id: 'corrected' }
+  const corrected = { ...room.store.get('publication', id), ...shortAlone, id: 'corrected' }
   room.store.put('publication', { ...corrected, startedAt: new Date(Date.now() + 1000).toISOString() })
   works[2] = { publicationId: 'corrected', status: 'published' }
   await expect(sendAnew(Date.now())).rejects.toMatchObject({ details: { publicationId: 'corrected' } })
@@ -1148,21 +1160,7 @@ test('two windows that send a Short anew at once make one attempt, and none once
 })
 
 test('a Short alone whose work is lost is unclear after a restart, and no longer stands in its owner’s way', async () => {
-  const works: VideoWorkRecord[] = []
-  await room.close()
-  room = await openPublishingRoom({ video: { ...withoutVideo, history: () => works } })
-  const { id, fingerprint } = await prepare()
-  const alone = { channels: {}, status: 'youtube-only', youtubeEnabled: true, youtubeOnlyPreparation: true }
-  room.store.put('publication', { ...room.store.get('publication', id), id, ...alone })
-  works.push({ publicationId: id, status: 'failed', failurePhase: 'before-upload' })
-  const sendAnew = async () =>
-    room.publisher.republish(id, {
-      fingerprint,
-      requestId: crypto.randomUUID(),
-      channels: ['youtube'],
-      confirm: 'REPUBLISH_SELECTED_CHANNELS',
-      contentReviewed: true,
-    })
+  const { works, sendAnew } = await anUnsentShort()
   await sendAnew()
   await expect(sendAnew()).rejects.toThrow('läuft bereits')
   room.restart()
