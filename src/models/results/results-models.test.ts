@@ -52,6 +52,20 @@ test('totals leave out what a platform does not give, and one unknown number for
   expect(kpis([tiktok, aPost({ views: null })]).views).toMatchObject({ total: 150, counted: 1, change: null })
 })
 
+test('a channel that had posts only in the period before counts in the comparison with it', () => {
+  const earlier = (['tiktok', 'youtube'] as const).map((channel) =>
+    aPost({ channel, publishedAt: daysAgo(10), periodBaseline: { 7: metrics(200) } }),
+  )
+  const posts = [aPost({ views: 300 })]
+  const { views } = buildKpis({
+    posts,
+    allPosts: [...posts, ...earlier],
+    filters: { period: 7 },
+    nowMs: NOW,
+  }).metrics
+  expect(views.change).toEqual({ previous: 400, ratio: -0.25 })
+})
+
 test('an import that may have missed earlier posts is no base for a comparison', () => {
   const imported = aPost({ external: true, publishedAt: daysAgo(10) })
   const coverage = (complete: boolean) =>
