@@ -166,6 +166,14 @@ for (const { views, gives } of verdicts) {
   })
 }
 
+test('the usual hour is not the best one while posts at other times do better', () => {
+  const at = (time: string, score: number) => aPost({ publishedAt: `2026-01-10T${time}:00Z`, score })
+  const rare = ['08:00', '09:00', '10:00'].map((time) => at(time, 2))
+  const usual = (score: number) => Array.from({ length: 6 }, () => at('18:00', score))
+  expect(bestPostingTimes([...rare, ...usual(0.5)]).slots).toEqual([])
+  expect(bestPostingTimes([...rare, ...usual(2)]).slots).toMatchObject([{ hour: 18 }])
+})
+
 test('the best hour is a local one and beats the other hours', () => {
   const at = (time: string, score: number) => aPost({ publishedAt: `2026-01-10T${time}:00Z`, score })
   const posts = [
