@@ -361,9 +361,9 @@ export function createResultsState({
         )
       const isSame = (listed: MetricObservation) =>
         listed.channel === row.channel &&
-        hasWordsOf(listed, publication) &&
+        timeBetween(listed) < LATE_MS &&
         (tiktokHandleFromUrl(listed.url) ?? plainHandle(listed.handle)) === plainHandle(row.expectedHandle) &&
-        timeBetween(listed) < LATE_MS
+        hasWordsOf(listed, publication)
       const [found] = [...imported]
         .filter(([key, listed]) => !known.has(key) && isSame(listed))
         .sort(([, a], [, b]) => timeBetween(a) - timeBetween(b))
