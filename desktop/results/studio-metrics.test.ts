@@ -8,7 +8,7 @@ import { type PlatformPages, startPlatformPages } from '../../tests/support/plat
 import { createTikTok, type FakeTikTok } from '../../tests/support/platforms/tiktok.ts'
 import { program } from '../standin/program.ts'
 import { createStudioMetricsView } from './index.ts'
-import { createStudioMetricsSync, type StudioPayload, studioDate } from './studio-metrics.ts'
+import { createStudioMetricsSync, type StudioPayload, studioDate, studioRows } from './studio-metrics.ts'
 
 openStandin()
 
@@ -139,6 +139,13 @@ test('an account that is removed while its numbers are read is no source of them
   }
   expect(await start(undefined, now, remove).run()).toEqual([{ profileId: 'tt-1', status: 'removed' }])
   expect(sent).toEqual([])
+})
+
+test('a post of last year, of which the page shows only the day, keeps its hour', () => {
+  const at = new Date(2025, 11, 3, 21, 7).getTime()
+  const url = `https://www.tiktok.com/@my.shop/photo/${BigInt(at / 1000) << 32n}`
+  const row = { url, caption: 'Quiet habits', publishedText: 'Dec 3, 2025', views: 1, likes: 1, comments: 1 }
+  expect(studioRows([row], 'my.shop', now)).toMatchObject([{ publishedAt: new Date(at).toISOString() }])
 })
 
 for (const [text, gives] of [

@@ -2,6 +2,7 @@ import type { WebContentsView } from 'electron'
 import type { AccountProfile } from '../../src/models/bridge/account-types.ts'
 import { messageOf } from '../../src/models/core/app-error.ts'
 import { isRecord, recordOf } from '../../src/models/core/json.ts'
+import { tiktokPostTime } from '../../src/models/discover/outlier-score.ts'
 import { readJson, saveJson } from '../files/saved-json.ts'
 import { livePage } from '../window/page-tools.ts'
 import { STUDIO_READ_SOURCE, type StudioPageRow, type StudioReading } from './studio-page.ts'
@@ -77,6 +78,15 @@ export function studioDate(text: string | null, nowMs: number): string | null {
   return date.getDate() === Number(day) ? date.toISOString() : null
 }
 
+/** Of older posts, the page shows only the day. Their ids know the hour. */
+function postedAt(text: string | null, id: string, nowMs: number): string | null {
+  const date = studioDate(text, nowMs)
+  const made = tiktokPostTime(id, nowMs)
+  if (date === null || made === null || text?.includes(':')) return date
+  const isSameDay = new Date(date).toDateString() === new Date(made).toDateString()
+  return isSameDay ? new Date(made).toISOString() : date
+}
+
 /** Only posts of this very account. */
 export function studioRows(rows: readonly StudioPageRow[], handle: string, nowMs: number): StudioRow[] {
   return rows.flatMap(({ url, caption, publishedText, views, likes, comments }) => {
@@ -87,7 +97,7 @@ export function studioRows(rows: readonly StudioPageRow[], handle: string, nowMs
       platformId,
       url: `https://www.tiktok.com/@${name.toLowerCase()}/video/${platformId}`,
       caption: caption.slice(0, 300),
-      publishedAt: studioDate(publishedText, nowMs),
+      publishedAt: postedAt(publishedText, platformId, nowMs),
       views,
       likes,
       comments,

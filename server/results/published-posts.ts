@@ -30,6 +30,7 @@ export type ListedPublication = Pick<
 > & {
   channels: Partial<Record<SlideshowChannelId, ChannelState & { signal?: string }>>
   captions?: StoredPublication['captions']
+  tiktokTitle?: string
   accountTargets?: Partial<Record<ResultPlatform, { profileId?: string; expectedHandle?: string }>>
   youtube?: JsonRecord
   platformPreviews?: Partial<Record<SlideshowChannelId, { images: string[] }>>

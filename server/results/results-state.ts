@@ -1,6 +1,7 @@
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { isFiniteNumber } from '../../src/models/core/numbers.ts'
-import { median } from '../../src/models/discover/outlier-score.ts'
+import { oneLine } from '../../src/models/core/text.ts'
+import { median, tiktokPostTime } from '../../src/models/discover/outlier-score.ts'
 import { medianWithout, withAccountScores } from '../../src/models/results/account-scores.ts'
 import { BEST_TIME_SLOTS, type BestTimes, bestPostingTimes } from '../../src/models/results/best-times.ts'
 import {
@@ -40,6 +41,7 @@ import {
   plainHandle,
   type RefreshEntry,
   type StoredSync,
+  tiktokHandleFromUrl,
 } from './result-records.ts'
 import type { ResultStore } from './result-store.ts'
 
@@ -96,6 +98,20 @@ function thumbnailPath({ id, workspaceId, thumbnailUrl }: MetricObservation): st
   if (!thumbnailUrl) return null
   const brand = workspaceId === 'main' ? '' : `&workspace=${encodeURIComponent(workspaceId)}`
   return `/api/results/thumbnail?id=${encodeURIComponent(id)}${brand}`
+}
+
+/** Whether a platform lists a post by the words of this publication. */
+function hasWordsOf(
+  { channel, title }: MetricObservation,
+  { captions, tiktokTitle }: ListedPublication,
+): boolean {
+  if (channel !== 'tiktok') return title === captionTitle(captions?.[channel])
+  // It shows the title, the description or both, and cuts what is too long.
+  const listed = oneLine(title).replace(/ ?(?:…|\.\.\.)$/, '')
+  const [heading, caption] = [oneLine(tiktokTitle), oneLine(captions?.tiktok)]
+  return [heading, caption, `${heading} ${caption}`].some((text) =>
+    listed ? text.startsWith(listed) : text === '',
+  )
 }
 
 /** The newer side's number counts; what it doesn't know, the older side may. */
@@ -334,17 +350,20 @@ export function createResultsState({
     }
     const confirmed = displayablePosts(published, workspaceId)
     const known = new Set(confirmed.map(({ channel, platformId }) => postKey(channel, platformId)))
-    /** Instagram mostly confirms a post without its address. Its account lists it, and would show it a second time. */
+    /** Platforms often confirm a post without its address. Its account lists it, and would show it a second time. */
     function withAddress(row: (typeof confirmed)[number]): typeof row {
-      if (row.channel !== 'instagram' || row.platformId) return row
-      const title = captionTitle(byPublication.get(row.publicationId)?.captions?.instagram)
-      const timeBetween = ({ publishedAt }: MetricObservation) =>
-        Math.abs(Date.parse(publishedAt ?? '') - Date.parse(row.publishedAt ?? ''))
+      const publication = byPublication.get(row.publicationId)
+      if (row.platformId || !publication) return row
+      const timeBetween = ({ platformId, publishedAt }: MetricObservation) =>
+        Math.abs(
+          (tiktokPostTime(platformId, ms) ?? Date.parse(publishedAt ?? '')) -
+            Date.parse(row.publishedAt ?? ''),
+        )
       const isSame = (listed: MetricObservation) =>
-        listed.channel === 'instagram' &&
-        listed.title === title &&
-        plainHandle(listed.handle) === plainHandle(row.expectedHandle) &&
-        timeBetween(listed) < LATE_MS
+        listed.channel === row.channel &&
+        timeBetween(listed) < LATE_MS &&
+        (tiktokHandleFromUrl(listed.url) ?? plainHandle(listed.handle)) === plainHandle(row.expectedHandle) &&
+        hasWordsOf(listed, publication)
       const [found] = [...imported]
         .filter(([key, listed]) => !known.has(key) && isSame(listed))
         .sort(([, a], [, b]) => timeBetween(a) - timeBetween(b))

@@ -331,6 +331,34 @@ test('of two posts with the same words whose addresses Instagram didn’t name, 
   ])
 })
 
+test('a post that TikTok confirmed without its address is listed once, beside one by hand', async () => {
+  const minutesAgo = (minutes: number) => room.clock.now - minutes * 60_000
+  // The description is cut where its row ends.
+  const rows = [
+    { at: minutesAgo(21), caption: 'Quiet mornings Five things that help…', views: 1200 },
+    { at: minutesAgo(20), caption: 'By hand', views: 50 },
+  ].map(({ at, ...row }) => {
+    const platformId = String(BigInt(Math.floor(at / 1000)) << 32n)
+    return { ...row, platformId, url: `https://www.tiktok.com/@loma/video/${platformId}` }
+  })
+  const completedAt = new Date(minutesAgo(20)).toISOString()
+  publish({
+    tiktokTitle: 'Quiet mornings',
+    captions: { tiktok: 'Five things that help.\n\n#calm' },
+    accountTargets: { tiktok: { profileId: 'p', expectedHandle: 'loma' } },
+    channels: { tiktok: { status: 'published', confirmation: 'explicit-success', url: null, completedAt } },
+  })
+  await room.ask('/api/results/tiktok-studio', { handle: 'loma', profileId: 'p', rows })
+  const numbers = (await postsNow()).map(({ publicationId, metrics }: ResultPost) => [
+    publicationId,
+    metrics?.views,
+  ])
+  expect(numbers).toEqual([
+    ['pub-1', 1200],
+    [null, 50],
+  ])
+})
+
 test('a post that was never given a name of its own is known by its first words', async () => {
   publish({ title: 'Eigene Version' })
   expect(await postsNow()).toMatchObject([{ title: 'Is your morning too loud?' }])

@@ -86,13 +86,14 @@ export function bestPostingTimes(
   const slots: BestTimeSlot[] = []
   for (const [channel, rows] of byPlatform) {
     if (rows.length < minTotal) continue
+    const own: BestTimeSlot[] = []
     for (let hour = 0; hour < 24; hour++) {
       const inHour = rows.filter((row) => row.hour === hour).map(({ post }) => post)
       if (inHour.length < minPerBucket || inHour.length === 0) continue
       const medianScore = medianScoreOf(inHour)
       const restMedian = median(rows.filter((row) => row.hour !== hour).map(({ post }) => post.score))
       const lift = liftOf(medianScore, restMedian)
-      slots.push({
+      own.push({
         channel,
         hour,
         n: inHour.length,
@@ -104,6 +105,8 @@ export function bestPostingTimes(
         members: inHour.map((post) => post.stableKey).filter(Boolean),
       })
     }
+    // The usual hour has the most posts, also where those at all other times did better.
+    if (own.some(({ lift }) => lift === null || lift >= 1)) slots.push(...own)
   }
   slots.sort((a, b) => b.medianScore - a.medianScore || b.n - a.n || a.hour - b.hour)
 

@@ -206,8 +206,9 @@ export function buildKpis({
   const previous = coverage.covered ? previousPeriodPosts(allPosts, filters, nowMs) : []
 
   function kpi(key: MetricKey): Kpi {
-    const providing = scope.filter((id) => providesOf(platforms, id).includes(key))
-    const isProvided = (post: ResultPost) => providing.includes(post.channel)
+    const isProvided = ({ channel }: { channel: ResultPlatform }) =>
+      providesOf(platforms, channel).includes(key)
+    const providing = scope.filter((channel) => isProvided({ channel }))
     const eligible = posts.filter(isProvided)
     const counted = eligible.filter((post) => metricOf(post, key) !== undefined)
     const total = counted.length > 0 ? counted.reduce((sum, post) => sum + metricOf(post, key)!, 0) : null

@@ -52,6 +52,20 @@ test('totals leave out what a platform does not give, and one unknown number for
   expect(kpis([tiktok, aPost({ views: null })]).views).toMatchObject({ total: 150, counted: 1, change: null })
 })
 
+test('a channel that had posts only in the period before counts in the comparison with it', () => {
+  const earlier = (['tiktok', 'youtube'] as const).map((channel) =>
+    aPost({ channel, publishedAt: daysAgo(10), periodBaseline: { 7: metrics(200) } }),
+  )
+  const posts = [aPost({ views: 300 })]
+  const { views } = buildKpis({
+    posts,
+    allPosts: [...posts, ...earlier],
+    filters: { period: 7 },
+    nowMs: NOW,
+  }).metrics
+  expect(views.change).toEqual({ previous: 400, ratio: -0.25 })
+})
+
 test('an import that may have missed earlier posts is no base for a comparison', () => {
   const imported = aPost({ external: true, publishedAt: daysAgo(10) })
   const coverage = (complete: boolean) =>
@@ -151,6 +165,14 @@ for (const { views, gives } of verdicts) {
     expect(buildHero({ kpis, posts, allPosts, nowMs: NOW })?.verdict.key).toBe(gives)
   })
 }
+
+test('the usual hour is not the best one while posts at other times do better', () => {
+  const at = (time: string, score: number) => aPost({ publishedAt: `2026-01-10T${time}:00Z`, score })
+  const rare = ['08:00', '09:00', '10:00'].map((time) => at(time, 2))
+  const usual = (score: number) => Array.from({ length: 6 }, () => at('18:00', score))
+  expect(bestPostingTimes([...rare, ...usual(0.5)]).slots).toEqual([])
+  expect(bestPostingTimes([...rare, ...usual(2)]).slots).toMatchObject([{ hour: 18 }])
+})
 
 test('the best hour is a local one and beats the other hours', () => {
   const at = (time: string, score: number) => aPost({ publishedAt: `2026-01-10T${time}:00Z`, score })
