@@ -11,6 +11,7 @@ export default {
   'Der Export wurde unterbrochen. Starte ihn noch einmal.': 'The export was interrupted. Start it again.',
   'Danach wurde noch etwas geändert, was diesem Video fehlt.': 'Something was changed since. It is missing in this video.',
   'Noch einmal exportieren': 'Export again',
+  'Dein Video ist noch nicht gespeichert. Versuche es gleich noch einmal.': 'Your video isn’t saved yet. Try again in a moment.',
   'Das fertige Video ist nicht mehr da. Exportiere es noch einmal.': 'The finished video is no longer there. Export it again.',
   'In einem anderen Fenster geändert. Neuester Stand geladen. „Rückgängig“ holt deine Fassung zurück.': 'Changed in another window. Latest version loaded. “Undo” brings yours back.',
   'Textlook': 'Text look',

@@ -40,6 +40,7 @@ import { blocksPublicationQueue } from '../../models/publishing/publication-stat
 import { setupErrorMessage } from '../channels/account-setup.ts'
 import { startedPublication } from '../publications/publication-events.ts'
 import { askPhone, NOT_HERE } from '../publications/use-resume.ts'
+import { loadSavedFilm } from '../video-studio/project-autosave.ts'
 import { callOff, outcomeOf, standing, waitsForPress } from './handed-over.ts'
 import type { PublishingPanelProps } from './PublishingPanel.tsx'
 import { publicationRequest } from './panel-requests.ts'
@@ -277,6 +278,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
       preparePublicationVideo({
         draft: { id, slides, theme, brand, image: image ?? '', language: language ?? 'de' },
         seen: video.film?.revision,
+        load: loadSavedFilm,
         isCancelled: () => !isCurrent(),
       }),
     )

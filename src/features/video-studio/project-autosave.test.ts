@@ -8,7 +8,7 @@ import { captionsFromSlides } from '../../models/video/captions/caption-sources.
 import { projectFromSlides, reconcileWithSlides } from '../../models/video/project-reconcile.ts'
 import { rippleResize } from '../../models/video/timeline-operations.ts'
 import { commit, type VideoProject } from '../../models/video/video-project.ts'
-import { openProjectSession, type ProjectSessionParts } from './project-autosave.ts'
+import { loadSavedFilm, openProjectSession, type ProjectSessionParts } from './project-autosave.ts'
 
 /** A session beside a service that keeps one project, and a clock that the test moves. */
 function openSession({
@@ -256,6 +256,22 @@ test('whoever leaves the studio while nothing can be saved, and goes on there, k
   expect(service.stored?.shots[0]?.durationMs).toBe(5000)
   expect(session.state().present.shots[0]?.durationMs).toBe(5000)
   expect(told).toEqual([])
+})
+
+test('a film is sent as its studio showed it last, and not before that is saved', async () => {
+  const { service, lengthen, close } = openSession()
+  await passed(0)
+  lengthen(100)
+  await passed(900)
+  service.isAway = true
+  lengthen(200)
+  await passed(900)
+  close()
+  await passed(0)
+  const load = async () => service.stored
+  await expect(loadSavedFilm('draft', load)).rejects.toThrow('noch nicht gespeichert')
+  service.isAway = false
+  expect((await loadSavedFilm('draft', load))?.shots[0]?.durationMs).toBe(3300)
 })
 
 test('what comes late for a studio that was left shows in the one that is open', async () => {

@@ -3,7 +3,7 @@ import { subscribeChanges, whenGreeted } from '../../clients/live-events.ts'
 import { noteUnsaved } from '../../clients/page-work.ts'
 import { dropFilm, keepFilm, keptFilm } from '../../clients/unsaved-films.ts'
 import { loadProject, saveProject } from '../../clients/video-studio-client.ts'
-import { isRefused } from '../../models/core/app-error.ts'
+import { AppError, isRefused } from '../../models/core/app-error.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { isSameFilm, joinFilms } from '../../models/video/join-films.ts'
 import { normalizeProject } from '../../models/video/project-normalizer.ts'
@@ -21,6 +21,8 @@ const WRITE_BACK_DELAY_MS = 300
 const JOINED = 'In einem anderen Fenster geändert. Neuester Stand geladen.'
 const REPLACED =
   'In einem anderen Fenster geändert. Neuester Stand geladen. „Rückgängig“ holt deine Fassung zurück.'
+
+const NOT_SAVED_YET = 'Dein Video ist noch nicht gespeichert. Versuche es gleich noch einmal.'
 
 export type SaveStatus = 'saved' | 'pending' | 'saving' | 'error'
 
@@ -143,6 +145,13 @@ export function openProjectSession(parts: ProjectSessionParts): ProjectSession {
   const before = left.get(parts.draftId ?? '')
   before?.showIn(parts)
   return before ?? createProjectSession(parts)
+}
+
+/** For whoever sends the film, which is to show what its studio showed last. */
+export async function loadSavedFilm(draftId: string, load = loadProject): Promise<VideoProject | null> {
+  await left.get(draftId)?.flush()
+  if (left.has(draftId)) throw new AppError(NOT_SAVED_YET)
+  return load(draftId)
 }
 
 /** The open video project: what it was and is, and how it reaches the service and the draft's slides. */
@@ -392,6 +401,7 @@ function createProjectSession(parts: ProjectSessionParts) {
       }
     },
     state: () => state,
+    flush,
     onSlides,
     showIn(page: ProjectSessionParts) {
       ;({ slides, setSlides, notify, saveDraft } = page)
