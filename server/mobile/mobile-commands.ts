@@ -1,5 +1,6 @@
 import { randomBytes, randomUUID } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
+import { setTimeout as wait } from 'node:timers/promises'
 import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
 import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
@@ -19,6 +20,7 @@ const COMMAND_TTL_MS = 120_000
 const HEARTBEAT_TTL_MS = 35_000
 /** Its page says so every three seconds while somebody looks at it. */
 const CALL_AFTER_MS = 10_000
+const ANSWER_MS = 2000
 const preparationMs = 600_000
 const leaseMs = 600_000
 const openPerSession = 10
@@ -86,9 +88,15 @@ export function createMobileCommands({
 
   const isDesktopConnected = () => heartbeat !== null && Math.abs(clock() - heartbeat.at) <= HEARTBEAT_TTL_MS
 
+  /** A phone that has just woken up asks before the program, which it called, could say that it is there. */
+  async function awaitDesktop(): Promise<void> {
+    for (let waited = 0; waited < ANSWER_MS && !isDesktopConnected(); waited += 100) await wait(100)
+  }
+
   async function create(request: IncomingMessage, session: PhoneSession, publishes: boolean): Promise<Reply> {
     const limit = publishes ? PUBLICATION_MAX_BODY_BYTES : 65_536
     const input = readCommand(await body(request, limit, 'Die Anfrage ist zu groß.'), publishes)
+    await awaitDesktop()
     if (publishes && !prepareAndQueue) {
       throw new AppError('Bitte aktualisiere Radarez auf dem Mac.', { status: 503 })
     }
