@@ -29,6 +29,7 @@ export function createMobile({ core, workspaceFor, pagesLocale, publishing }: Mo
     workspaceFor,
     prepareAndQueue: createPhonePublications({ store, ...publishing }),
     hasBegun: (id) => publishing.publisher.begun(id) !== null,
+    callDesktop: () => store.noteWrite('mobile-access', null),
   })
   return {
     ...access,

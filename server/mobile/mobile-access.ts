@@ -231,6 +231,7 @@ export function createMobileAccess({
       response.writeHead(302, { Location: '/mobile', 'Cache-Control': 'no-store' }).end()
       return
     }
+    commands.notePhone()
     if (path === '/api/mobile-session' && method === 'GET') {
       const { workspaceId } = session
       const desktopConnected = commands.isDesktopConnected()

@@ -1,5 +1,6 @@
 import { randomBytes, randomUUID } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
+import { setTimeout as wait } from 'node:timers/promises'
 import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
 import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
@@ -17,6 +18,9 @@ import { digest, type PhoneSession } from './phone-sessions.ts'
 
 const COMMAND_TTL_MS = 120_000
 const HEARTBEAT_TTL_MS = 35_000
+/** Its page says so every three seconds while somebody looks at it. */
+const CALL_AFTER_MS = 10_000
+const ANSWER_MS = 2000
 const preparationMs = 600_000
 const leaseMs = 600_000
 const openPerSession = 10
@@ -45,6 +49,8 @@ export interface MobileCommandsOptions {
   prepareAndQueue?: PrepareAndQueue
   /** Whether a post is being sent, or is out. */
   hasBegun?: (publicationId: string) => boolean
+  /** Asks the desktop program to say that it is there. */
+  callDesktop?: () => void
 }
 
 export interface Reply {
@@ -59,6 +65,8 @@ export interface MobileCommands {
   answerDesktop(request: IncomingMessage, path: string, isEnabled: boolean): Promise<Reply | null>
   /** True while the desktop program looks for commands. */
   isDesktopConnected(): boolean
+  /** A phone is in use, and will want to know whether the desktop program is there. */
+  notePhone(): void
   /** Ends every open command, since no phone is left to ask for it. */
   disconnect(): void
 }
@@ -70,17 +78,25 @@ export function createMobileCommands({
   canPublish,
   prepareAndQueue,
   hasBegun = () => false,
+  callDesktop = () => {},
 }: MobileCommandsOptions & { clock: () => number }): MobileCommands {
   const queue = createCommandQueue(store, clock)
   let heartbeat: { at: number; instanceId: string } | null = null
   /** When each page of the computer's program was last heard. */
   const heard = new Map<string, number>()
+  let calledAt = 0
 
   const isDesktopConnected = () => heartbeat !== null && Math.abs(clock() - heartbeat.at) <= HEARTBEAT_TTL_MS
+
+  /** A phone that has just woken up asks before the program, which it called, could say that it is there. */
+  async function awaitDesktop(): Promise<void> {
+    for (let waited = 0; waited < ANSWER_MS && !isDesktopConnected(); waited += 100) await wait(100)
+  }
 
   async function create(request: IncomingMessage, session: PhoneSession, publishes: boolean): Promise<Reply> {
     const limit = publishes ? PUBLICATION_MAX_BODY_BYTES : 65_536
     const input = readCommand(await body(request, limit, 'Die Anfrage ist zu groß.'), publishes)
+    await awaitDesktop()
     if (publishes && !prepareAndQueue) {
       throw new AppError('Bitte aktualisiere Radarez auf dem Mac.', { status: 503 })
     }
@@ -274,6 +290,14 @@ export function createMobileCommands({
 
   return {
     isDesktopConnected,
+
+    // In a window that is minimized or covered, its clock strikes once a minute: it seemed to be closed half of the time.
+    notePhone() {
+      const lastSign = Math.max(heartbeat?.at ?? 0, calledAt)
+      if (Math.abs(clock() - lastSign) < CALL_AFTER_MS) return
+      calledAt = clock()
+      callDesktop()
+    },
 
     disconnect() {
       heartbeat = null

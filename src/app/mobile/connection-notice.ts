@@ -5,9 +5,12 @@ import { UNREACHABLE } from '../../models/core/unreachable.ts'
 import { UNPAIRED } from '../../models/mobile/unpaired.ts'
 
 const id = 'phone-connection'
-/** At home as in the café, a computer has an address of its own in each network. */
+/**
+ * At home as in the café, a computer has an address of its own in each network. Browsers keep what waits to be saved with
+ * the address, so nothing of it reaches a page with another one.
+ */
 const MAY_HAVE_MOVED =
-  'Radarez auf deinem Mac ist gerade nicht erreichbar. Ist er an und im selben WLAN, dann scanne dort unter Einstellungen → Handy-Zugang einen neuen QR-Code.'
+  'Radarez auf deinem Mac ist gerade nicht erreichbar. Ist er an und im selben WLAN, dann scanne dort unter Einstellungen → Handy-Zugang einen neuen QR-Code. Kopiere vorher, was hier noch nicht gespeichert ist.'
 let told = ''
 let look = () => {}
 

@@ -193,3 +193,19 @@ test.each(rows)('a post that a phone sends to a computer that $does', async ({ c
   if (offered.includes('send')) await order(post.id, ['opens', 'takes it', 'sends it'])
   if (offered.length > 0) expect(sent).toEqual([post.id])
 })
+
+test('a computer whose window nobody looks at, so that its clock strikes once a minute, is there for a phone that wakes up', async () => {
+  await computer.opens()
+  const { body: news } = await fetch(`${service.url}/api/events?workspaceId=main`)
+  await computer.closes()
+  const body = JSON.stringify({ requestId: 'woken', method: 'getAccounts' })
+  const asked = fetch('/api/mobile-commands', {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body,
+  })
+  // What reaches its page wakes it.
+  for await (const told of news!) if (String(Buffer.from(told)).includes('"mobile-access"')) break
+  await computer.opens()
+  expect((await asked).status).toBe(202)
+})
