@@ -45,6 +45,13 @@ const signIns: { since: Event[]; writes: string; draws?: string; client?: string
   { since: [...byGemini, 'draw with openai', 'sign out'], writes: 'gemini' },
   { since: ['client writes with gemini', ...byGemini, 'sign out'], writes: 'gemini' },
   { since: [...byGemini, 'client writes with gemini', 'sign out'], writes: 'gemini' },
+  // That key stays the first brand's also while it does the plan's tasks there.
+  {
+    since: ['client writes with openai', ...byGemini, 'sign out', 'remove openai', 'remove anthropic'],
+    writes: 'gemini',
+    draws: 'chatgpt',
+    client: 'openai',
+  },
   // A second brand that only followed goes back to the plan, too.
   {
     since: [...byGemini, 'client follows', 'sign out', 'sign in'],

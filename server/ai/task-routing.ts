@@ -56,7 +56,7 @@ function lineAfter(
   line: Line,
   chosenKeys: readonly ChosenKey[],
   { providers, refused, drawless }: Connected,
-  othersKeys: ReadonlySet<string | undefined>,
+  othersKeys: ReadonlySet<string>,
 ): Line {
   const isThere = ({ provider: id }: Choice) => {
     const provider = findProvider(id)
@@ -186,11 +186,13 @@ export function createTaskRouting({
       store.put('ai-connection', { id: 'providers', connected: [...able.providers] })
       store.transaction(() => {
         const brands = [firstBrand(), ...ownBrands()]
-        const chosenFor = (record: JsonRecord) =>
-          (['text', 'image'] as const).map((kind) => lineOf(record, kind)[0]?.provider)
+        const chosenFor = (record: JsonRecord) => {
+          const { text, image } = chosenKeysOf(record, changedKey)
+          return [...text, ...image].flatMap(({ provider, isOwn }) => (isOwn ? provider : []))
+        }
         for (const record of brands) {
           const othersKeys = new Set(brands.flatMap(chosenFor))
-          for (const id of [PLAN, ...chosenFor(record)]) othersKeys.delete(id)
+          for (const id of chosenFor(record)) othersKeys.delete(id)
           const chosenKeys = chosenKeysOf(record, changedKey)
           const lineFor = (task: Task) =>
             lineAfter(task, lineOf(record, task.kind), chosenKeys[task.kind], able, othersKeys)

@@ -299,6 +299,8 @@ test('whoever comes first is the choice of a newcomer, who hears of no plan', as
 })
 
 describe('the texts of a brand', () => {
+  // Each test exchanges the keys once more, so none is the first brand's.
+  beforeAll(mend)
   for (const state of states) {
     const { chosen, draws = 'chatgpt', since, asks, waitsFor = asks } = state
     const { offers = [null], says = null, stays = chosen } = state

@@ -243,15 +243,17 @@ describe('what goes wrong is said in plain words', () => {
     {
       request: { provider: 'qwen', images: [png] },
       message: 'Alibaba Qwen unterstützt in diesem Workflow keine Bildanalyse.',
+      // Another try is refused, too: only another AI helps.
+      details: { recovery: 'settings' },
     },
     { request: { prompt: 'x'.repeat(100_001) }, message: 'Prompt fehlt oder ist zu groß.' },
     { request: { images: Array(9).fill(png) }, message: 'Ungültige oder zu große Bilddaten.' },
     { request: { images: ['/etc/hosts'] }, message: 'Ungültige oder zu große Bilddaten.' },
     { request: { signal: AbortSignal.abort() }, message: 'AI-Anfrage abgebrochen.' },
   ]
-  for (const { request, message } of refusals) {
-    test(`${message} Nothing is sent.`, async () => {
-      await expect(ask(request)).rejects.toThrow(message)
+  for (const { request, ...refusal } of refusals) {
+    test(`${refusal.message} Nothing is sent.`, async () => {
+      await expect(ask(request)).rejects.toMatchObject(refusal)
       expect(fakes.requests).toHaveLength(0)
     })
   }

@@ -96,7 +96,8 @@ async function whenTaken<T>(
 
 function checkInputs(provider: AiProvider, prompt: unknown, images: readonly unknown[]): void {
   if (images.length && !provider.capabilities.vision) {
-    throw new AppError(`${provider.name} unterstützt in diesem Workflow keine Bildanalyse.`)
+    const message = `${provider.name} unterstützt in diesem Workflow keine Bildanalyse.`
+    throw new AppError(message, { details: { recovery: 'settings' } })
   }
   if (typeof prompt !== 'string' || !prompt.trim() || prompt.length > MAX_PROMPT_LENGTH) {
     throw new AppError('Prompt fehlt oder ist zu groß.')
