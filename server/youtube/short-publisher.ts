@@ -355,7 +355,8 @@ export function createYoutubeShortPublisher({
     const earlier = await earlierOutcome(input, claim)
     if (earlier) return earlier
     const { publicationId } = claim
-    if (existsSync(beginningOf(publicationId))) Object.assign(claim, interruptedOutcome({ uploadBegun: true }))
+    if (existsSync(beginningOf(publicationId)))
+      Object.assign(claim, interruptedOutcome({ uploadBegun: true }))
     file.change(({ records }) => records.push(claim))
     if (claim.status !== 'claimed') return resultOf(claim)
 
