@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { createReadStream } from 'node:fs'
+import { createReadStream, existsSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { AppError, messageOf } from '../../src/models/core/app-error.ts'
@@ -9,6 +9,7 @@ import { storageProblem } from '../../src/models/core/storage-problem.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { normalizeContentLanguage } from '../../src/models/language/content-language.ts'
 import { LEGACY_WORKSPACE_ID } from '../../src/models/workspace/workspaces.ts'
+import { writeFileAtomically } from '../core/atomic-file.ts'
 import { KeychainError } from '../core/secure-credentials.ts'
 import { createWorkQueue } from '../core/work-queue.ts'
 import { assertChunkSize, UPLOAD_CHUNK_BYTES, uploadVideo } from './resumable-upload.ts'
@@ -147,6 +148,9 @@ export function createYoutubeShortPublisher({
       records: recordsOf(recordOf(value).records) as unknown as UploadClaim[],
     }),
   })
+
+  /** Beside the slides, where a backup or a cloud folder that brings older claims back has nothing older to bring. */
+  const beginningOf = (publicationId: string) => join(data, 'publications', publicationId, 'short-begun')
 
   const isOwn = (publicationId: string) => (claim: UploadClaim) => claim.publicationId === publicationId
   const claimOf = (publicationId: string) => file.read().records.find(isOwn(publicationId))
@@ -350,14 +354,18 @@ export function createYoutubeShortPublisher({
     settleInterrupted()
     const earlier = await earlierOutcome(input, claim)
     if (earlier) return earlier
-    file.change(({ records }) => records.push(claim))
-
     const { publicationId } = claim
+    if (existsSync(beginningOf(publicationId)))
+      Object.assign(claim, interruptedOutcome({ uploadBegun: true }))
+    file.change(({ records }) => records.push(claim))
+    if (claim.status !== 'claimed') return resultOf(claim)
+
     let accessToken: string | undefined
     let mayHaveBegun = false
     try {
       const { token } = await checkChannel(account)
       accessToken = token
+      await writeFileAtomically(beginningOf(publicationId), claim.createdAt)
       update(publicationId, { uploadBegun: true })
       mayHaveBegun = true
       const providerVideoId = await uploadVideo({

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { appendFile, rename, rm, writeFile } from 'node:fs/promises'
+import { appendFile, copyFile, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
@@ -727,6 +727,29 @@ test('a service that comes back without a network knows that the Short is there,
   })
   youtube.treatment.mood = () => undefined
   await expect.poll(() => next.workflow.pump().then(() => statusOf(next, publication))).toBe('published')
+})
+
+test('a Short whose notes a backup or a cloud folder brought back older is unclear, and not sent again', async () => {
+  const room = await openRoom()
+  const first = room.publication()
+  await room.workflow.enqueue(first.id)
+  release(room, first)
+  await expect.poll(() => statusOf(room, first)).toBe('published')
+  const second = room.publication({ imageHashes: ['another'] })
+  await room.workflow.enqueue(second.id)
+  const notes = ['youtube-workflow.json', 'dividaro-youtube-shorts.json'].map((name) => join(room.data, name))
+  for (const file of notes) await copyFile(file, `${file}.older`)
+  release(room, second)
+  await expect.poll(() => statusOf(room, second)).toBe('published')
+  room.kill()
+
+  for (const file of notes) await rename(`${file}.older`, file)
+  const next = await openRoom({ data: room.data, keychain: room.keychain })
+  next.restoreNotes()
+  await next.workflow.recover()
+  release(next, second)
+  await expect.poll(() => statusOf(next, second)).toBe('upload-ambiguous')
+  expect(youtube.videos).toHaveLength(2)
 })
 
 test('a rendered video that was changed while it waited is never uploaded', async () => {

@@ -130,14 +130,17 @@ describe('a whole publication', () => {
     },
   )
 
-  test('what was left out when the program was cut off waits for its person, not for its turn', () => {
-    const { status } = publicationStatus({
-      status: 'blocked',
-      startedAt: '2026-10-27T09:00:00.000Z',
-      channels: { instagram: live, tiktok: { status: 'ready' } },
-    })
-    expect(status).toMatchObject({ state: 'needs-you', next: 'Konto prüfen oder fortsetzen' })
-  })
+  test.each(['blocked', 'uncertain'])(
+    'what was left out when the program was cut off waits for its person, not for its turn, in a post that is %s',
+    (stopped) => {
+      const { status } = publicationStatus({
+        status: stopped,
+        startedAt: '2026-10-27T09:00:00.000Z',
+        channels: { instagram: live, tiktok: { status: 'ready' } },
+      })
+      expect(status).toMatchObject({ state: 'needs-you', next: 'Konto prüfen oder fortsetzen' })
+    },
+  )
 
   test('a post on its way that waits for its person says so, wherever else it is out', () => {
     const asking = { status: 'preparing', attention: 'music' }

@@ -187,7 +187,7 @@ export function publicationChannelStatus(
       // Its channels hear of the plan only when the time has come.
       if (publication?.status === 'scheduled') return makeStatus('waiting', { label: 'Geplant' })
       // Its turn never came, and it doesn't come by itself.
-      if (publication?.status === 'blocked' && channel !== 'youtube')
+      if (publication && channel !== 'youtube' && postState(publication, channel) === 'blocked')
         return publicationChannelStatus({ status: 'blocked' }, channel, publication)
       // A Short that is queued has been sent off, and waits for the one before it.
       if (publication && publication.status !== 'ready' && channel === 'youtube')
