@@ -99,8 +99,8 @@ export function createPublicationStore(
   ): ListedPublication['slideshow'] {
     const current = currentDraft(publication)
     const resumedHash = publication.resumeImmutable && publication.resumedHash
-    const isEditedSince = Boolean(resumedHash && current) && resumedHash !== presentHash(publication)
-    if (isFixed(publication, channels) && !isEditedSince) return undefined
+    const isChangedSince = Boolean(resumedHash) && resumedHash !== presentHash(publication)
+    if (isFixed(publication, channels) && !isChangedSince) return undefined
     if (!current || current.trashedAt) return 'away'
     const isSame =
       hasSameSlides(publication, current) && (!isWaiting(publication) || hasSameFilm(publication, current))
@@ -112,7 +112,7 @@ export function createPublicationStore(
 
   function presentHash(publication: StoredPublication): string | null {
     const current = currentDraft(publication)
-    return current ? drawnHashOf(current) : null
+    return current && !current.trashedAt ? drawnHashOf(current) : null
   }
 
   /** Posts of earlier versions know the whole record alone. */

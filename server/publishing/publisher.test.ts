@@ -725,20 +725,39 @@ test.for(['before', 'after'])(
   },
 )
 
-test('the rest of a post that was given a time waits for its owner once its slides are edited, and no longer when that is undone', async () => {
+/** Gives a time to what one channel has yet to get of a post. */
+async function planRest(draft = aDraft()): Promise<string> {
   const publication = await prepare()
   const { id } = publication
   const claim = room.claim(publication)
   post(claim, 'instagram')
   report(claim, 'tiktok', 'blocked')
+  room.store.put('draft', draft)
   const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
-  const stopped = room.store.get<StoredPublication>('publication', id) as StoredPublication
-  room.publisher.schedule(id, { reviewToken: stopped.reviewToken, scheduledAt, mode: 'auto-at-slot' })
-  expect(room.publisher.isStillReviewed(id)).toBe(true)
-  room.store.put('draft', aDraft({ slides: [{ title: 'Anders' }, { title: 'Zweite' }] }))
-  expect(room.publisher.isStillReviewed(id)).toBe(false)
-  room.store.put('draft', aDraft())
-  expect(room.publisher.isStillReviewed(id)).toBe(true)
+  const { reviewToken } = room.store.get<StoredPublication>('publication', id) as StoredPublication
+  room.publisher.schedule(id, { reviewToken, scheduledAt, mode: 'auto-at-slot' })
+  return id
+}
+const trashedAt = '2026-03-01T00:00:00.000Z'
+
+test.each([
+  { change: 'edited', changed: aDraft({ slides: [{ title: 'Anders' }, { title: 'Zweite' }] }) },
+  // As while it waits for a sign-in.
+  { change: 'thrown away', changed: aDraft({ trashedAt }) },
+])(
+  'the rest of a post that was given a time waits for its owner once its slideshow is $change, and no longer when that is undone',
+  async ({ changed }) => {
+    const id = await planRest()
+    expect(room.publisher.isStillReviewed(id)).toBe(true)
+    room.store.put('draft', changed)
+    expect(room.publisher.isStillReviewed(id)).toBe(false)
+    room.store.put('draft', aDraft())
+    expect(room.publisher.isStillReviewed(id)).toBe(true)
+  },
+)
+
+test('the rest of a post whose slideshow was in the trash already when it was given a time goes out', async () => {
+  expect(room.publisher.isStillReviewed(await planRest(aDraft({ trashedAt })))).toBe(true)
 })
 
 test.each([

@@ -506,12 +506,17 @@ export class AutomationWorld {
     // Most goes wrong where both have plans for the same slideshow.
     const name = this.pick([...Object.keys(this.acts), 'plan', 'send', 'plan', 'send', 'sleep'])!
     this.say(`~ ${name}`)
+    const { isLossy } = this
+    // Their page asks again until it is answered.
+    this.isLossy = false
     try {
       await this.acts[name]?.()
     } catch (error) {
       // What is refused is no fault.
       if (!(error instanceof AppError)) throw error
       this.say(`  ${error.message}`)
+    } finally {
+      this.isLossy = isLossy
     }
   }
 

@@ -4,6 +4,8 @@ import type { AutomationInput } from '../../../clients/automations-client.ts'
 import type { SlideFormat } from '../../../models/decks/slide-format.ts'
 import { useAutomationEditor } from './use-automation-editor.ts'
 
+const props = { collections: [], rhythms: [], readState: async () => null, onRhythmSaved() {} }
+
 const saved = {
   name: 'Tipps',
   channels: ['tiktok'],
@@ -19,7 +21,6 @@ test('a template that is deleted while its automation is edited leaves the look 
     Response.json({ id: 'a1', ...saved }),
   )
   vi.stubGlobal('fetch', service)
-  const props = { collections: [], rhythms: [], readState: async () => null, onRhythmSaved() {} }
   const onSaved = vi.fn()
   let formats = [{ id: 'sf-own-look' } as SlideFormat]
   const { result, rerender, act } = await renderHook(() =>
@@ -33,4 +34,19 @@ test('a template that is deleted while its automation is edited leaves the look 
   const { name, look, basedOn } = JSON.parse(String(service.mock.lastCall?.[1]?.body))
   expect(name).not.toEqual(basedOn.name)
   expect(look).toEqual(basedOn.look)
+})
+
+test('topics that a phone added before a save outlast a reload of the page right after it', async () => {
+  const joined = { ...saved, topics: { ...saved.topics, list: ['Kaffee', 'Tee', 'Vom Telefon'] } }
+  vi.stubGlobal('fetch', async () => Response.json({ id: 'a2', ...joined }))
+  const editorOf = (initial: AutomationInput) =>
+    renderHook(() =>
+      useAutomationEditor({ ...props, initial, automationId: 'a2', formats: null, onSaved() {} }),
+    )
+  const { result, act } = await editorOf(saved)
+  await act(() => result.current.setTopicsText('Kaffee\nTee'))
+  await act(() => result.current.saveAndClose())
+  // A page that goes takes nothing away, as the end of an editor does.
+  const reloaded = await editorOf(joined)
+  expect(reloaded.result.current.topics).toEqual(joined.topics.list)
 })

@@ -189,7 +189,8 @@ export function useAutomationEditor({
     setSavedId(automation.id)
     if (!savedId) setIsTrial(paused)
     setBasis(submitted)
-    setStoredTopics(automation.topics.list.join('\n'))
+    // Without those that were added elsewhere: this text would strike them off after a reload.
+    setStoredTopics([...new Set(topics)].join('\n'))
     // What was typed meanwhile is not saved.
     setSavedContent(content)
     return { automation, newTimes }
