@@ -5,10 +5,12 @@ import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { drawnContentHash } from '../../src/models/drafts/drawn-content.ts'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
 import type { ListedPublication } from '../../src/models/publishing/listed-publication.ts'
+import { composeCaption } from '../../src/models/publishing/publication-copy.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import { hadOwnFilm, isSamePostedFilm } from '../../src/models/video/posted-film.ts'
 import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
+import type { CopyState } from './copy/publish-copy.ts'
 import { hasVideo } from './publication-glue.ts'
 import type { VideoServices } from './video-services.ts'
 
@@ -76,6 +78,8 @@ export interface PublicationStore {
   isEarlierVersion(publication: StoredPublication): boolean
   /** The same of the film in its video. */
   isEarlierFilm(publication: StoredPublication): boolean
+  /** Whether its owner has written other texts since its review, which it goes out without. */
+  hasEarlierTexts(publication: StoredPublication): boolean
   /** Names how its slideshow looks now; null where that is gone. */
   presentHash(publication: StoredPublication): string | null
   now(): string
@@ -155,6 +159,20 @@ export function createPublicationStore(
     isEarlierFilm(publication) {
       const current = currentDraft(publication)
       return current !== undefined && !hasSameFilm(publication, current)
+    },
+    hasEarlierTexts(publication) {
+      const { draftId, createdAt, captions, tiktokTitle, channels } = publication
+      // What is typed while a post waits is kept beside its slideshow.
+      const { pending, typed = {} } = store.get<CopyState>('publish-copy-state', draftId) ?? {}
+      const isTypedSince = Object.values(typed).some(({ at }) => at > Date.parse(createdAt))
+      if (!isWaiting(publication) || !pending || !isTypedSince) return false
+      const isOther = (channel: 'tiktok' | 'instagram') =>
+        composeCaption(pending[channel], pending.hashtags) !== captions?.[channel]
+      const takesTitle = Boolean(channels.tiktok || publication.youtubeEnabled)
+      return (
+        (takesTitle && (pending.title !== tiktokTitle || isOther('tiktok'))) ||
+        (Boolean(channels.instagram) && isOther('instagram'))
+      )
     },
     presentHash,
     now,

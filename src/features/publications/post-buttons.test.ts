@@ -31,6 +31,9 @@ async function edit({ draftId }: Made): Promise<void> {
   await ask('drafts', { ...draft, slides: [{ ...first, title: 'Neu' }, ...others] })
 }
 
+const rewrite = ({ draftId }: Made) =>
+  ask(`drafts/${draftId}/publish-copy`, { edit: { tiktok: 'Frisch um sieben.' } })
+
 const states: State[] = [
   {
     state: 'prepared',
@@ -58,6 +61,12 @@ const states: State[] = [
     since: (made) => plan(made).then(() => edit(made)),
     offers: ['renew', 'cancel', 'again'],
     after: { cancel: ['changed', 'changed'] },
+  },
+  {
+    state: 'planned, and its texts rewritten since',
+    since: (made) => plan(made).then(() => rewrite(made)),
+    offers: ['plan', 'cancel', 'renew', 'again'],
+    after: { cancel: ['waiting', 'waiting'] },
   },
   {
     state: 'refused',
