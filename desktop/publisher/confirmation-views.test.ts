@@ -67,10 +67,7 @@ function start(timing = {}): ConfirmationViews {
   })
   const controller = {
     getProfile: async ({ platform }: { platform: AccountPlatform }) => profileOn(platform),
-    listAccountProfiles: async () => [
-      profileOn('tiktok'),
-      { ...profileOn('tiktok'), workspaceId: 'second' },
-    ],
+    listAccountProfiles: async () => [profileOn('tiktok'), { ...profileOn('tiktok'), workspaceId: 'second' }],
     cancelAccountPreflight: () => ({ cancelled: true }),
   } as unknown as AccountController
   const parts: Parts = { accounts: controller }

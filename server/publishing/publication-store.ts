@@ -11,6 +11,7 @@ import { hadOwnFilm, isSamePostedFilm } from '../../src/models/video/posted-film
 import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import type { CopyState } from './copy/publish-copy.ts'
+import { normalizePublishCopy } from './copy/publish-copy-rules.ts'
 import { hasVideo } from './publication-glue.ts'
 import type { VideoServices } from './video-services.ts'
 
@@ -94,6 +95,7 @@ export function createPublicationStore(
   const all = () => store.cachedList<StoredPublication>('publication')
   const draft = (id: string) => store.get<Draft>('draft', String(id ?? ''))
   const draftsById = createIndex<Draft>()
+  const copiesById = createIndex<CopyState>()
   const drawnHashOf = remembered<Draft>(drawnContentHash)
   const digestOf = remembered<Draft>(draftDigest)
 
@@ -162,15 +164,17 @@ export function createPublicationStore(
     },
     hasEarlierTexts(publication) {
       const { draftId, createdAt, captions, tiktokTitle, channels } = publication
+      const state = copiesById(store.cachedList<CopyState>('publish-copy-state')).get(draftId)
+      const isTypedSince = Object.values(state?.typed ?? {}).some(({ at }) => at > Date.parse(createdAt))
       // What is typed while a post waits is kept beside its slideshow.
-      const { pending, typed = {} } = store.get<CopyState>('publish-copy-state', draftId) ?? {}
-      const isTypedSince = Object.values(typed).some(({ at }) => at > Date.parse(createdAt))
-      if (!isWaiting(publication) || !pending || !isTypedSince) return false
+      const copy =
+        isTypedSince && (state?.pending ?? normalizePublishCopy(currentDraft(publication)?.publishCopy))
+      if (!copy) return false
       const isOther = (channel: 'tiktok' | 'instagram') =>
-        composeCaption(pending[channel], pending.hashtags) !== captions?.[channel]
+        composeCaption(copy[channel], copy.hashtags) !== captions?.[channel]
       const takesTitle = Boolean(channels.tiktok || publication.youtubeEnabled)
       return (
-        (takesTitle && (pending.title !== tiktokTitle || isOther('tiktok'))) ||
+        (takesTitle && (copy.title !== tiktokTitle || isOther('tiktok'))) ||
         (Boolean(channels.instagram) && isOther('instagram'))
       )
     },

@@ -633,7 +633,9 @@ test('whoever rewrites the texts of a planned post sees that it goes out with th
   await card.getByRole('button', { name: title }).click()
   await page.getByText('include your last text change').waitFor()
   await button('Review new version').click()
-  await expect.poll(() => text.inputValue()).toBe('Ripe quinces smell across the whole room, and they are yellow all over.')
+  await expect
+    .poll(() => text.inputValue())
+    .toBe('Ripe quinces smell across the whole room, and they are yellow all over.')
   await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
   await button(/^Schedule ·/).click()
   await button('Unschedule').waitFor()
@@ -642,7 +644,9 @@ test('whoever rewrites the texts of a planned post sees that it goes out with th
     (one: ListedPublication) => one.draftId === draftId && one.status === 'scheduled',
   )
   expect(planned).toHaveLength(1)
-  expect(planned[0].captions.tiktok).toContain('Ripe quinces smell across the whole room, and they are yellow all over.')
+  expect(planned[0].captions.tiktok).toContain(
+    'Ripe quinces smell across the whole room, and they are yellow all over.',
+  )
   await button('Close').first().click()
 })
 

@@ -153,3 +153,9 @@ test.each(rows)('a post that is $state: $button', async ({ button, stands, ...st
   expect(['tiktok', 'instagram'].map((channel) => postState(now, channel))).toEqual(stands)
   expect(postSteps(now), 'offered next').not.toEqual(state.offers)
 })
+
+test('a post that was refused goes on with its own texts, and says when others were written since', async () => {
+  const refused = { state: 'refused', sent: ['refused', 'refused'], offers: [], after: {} } as const
+  expect(await reach(refused)).not.toHaveProperty('hasEarlierTexts')
+  expect(await reach({ ...refused, since: rewrite })).toHaveProperty('hasEarlierTexts', true)
+})

@@ -80,7 +80,7 @@ export interface ListedPublication extends PublicationRecord {
   isEarlierVersion?: boolean
   /** The same of its video, which shows the film as it was reviewed. */
   isEarlierFilm?: boolean
-  /** It has yet to go out, and does so with the texts of its review: its owner has written others since. */
+  /** It goes on, or out, with the texts of its review: its owner has written others since. */
   hasEarlierTexts?: boolean
   /** Its place in the plan, while that is open. */
   planned?: PlannedTime
