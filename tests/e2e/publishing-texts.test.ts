@@ -553,7 +553,8 @@ test('another try for a further channel leads to that one alone, whatever is pla
   const open = async () => {
     await openDraft(page, title)
     await button('Publish…').click()
-    await button('Prepare a new post with the current draft').click()
+    // The planned post lacks what was written here before.
+    await button(/^(Prepare a new post with the current draft|Review new version)$/).click()
     await choice('LinkedIn').waitFor()
     // What is still being written takes back a confirmation once it arrives.
     const hashtags = page.getByRole('textbox', { name: 'Hashtags', exact: true })
@@ -629,7 +630,8 @@ test('whoever rewrites the texts of a planned post sees that it goes out with th
   await button('Discard').click()
 
   await page.goto(`${service.url}/#plan`)
-  const card = page.getByRole('listitem').filter({ hasText: 'Scheduled · earlier text' }).last()
+  const cards = page.getByRole('listitem').filter({ hasText: title })
+  const card = cards.filter({ hasText: 'Scheduled · earlier text' }).last()
   await card.getByRole('button', { name: title }).click()
   await page.getByText('include your last text change').waitFor()
   await button('Review new version').click()
