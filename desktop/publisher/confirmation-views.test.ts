@@ -39,7 +39,7 @@ beforeAll(async () => {
 afterAll(() => platforms.close())
 
 /** The service's own answers, without the way to them. */
-const askRoom = (async (address: string, { body }: { body?: string }) => {
+const askRoom = (async (address: string, { body, headers }: { body?: string; headers: JsonRecord }) => {
   const [, id = '', request = ''] = /publications\/([\w-]+)\/([\w-]+)$/.exec(address) ?? []
   const { publisher } = room
   const operations: Record<string, (id: string, input: JsonRecord) => unknown> = {
@@ -49,7 +49,10 @@ const askRoom = (async (address: string, { body }: { body?: string }) => {
   }
   try {
     const run = operations[request]
-    return Response.json(run ? run(id, JSON.parse(body ?? '{}')) : { publications: publisher.history() })
+    const publications = publisher
+      .history()
+      .filter(({ workspaceId }) => workspaceId === headers['X-Dividaro-Workspace'])
+    return Response.json(run ? run(id, JSON.parse(body ?? '{}')) : { publications })
   } catch (error) {
     return Response.json({ error: String(error) }, { status: 400 })
   }
@@ -64,7 +67,7 @@ function start(timing = {}): ConfirmationViews {
   })
   const controller = {
     getProfile: async ({ platform }: { platform: AccountPlatform }) => profileOn(platform),
-    listAccountProfiles: async () => [profileOn('tiktok')],
+    listAccountProfiles: async () => [profileOn('tiktok'), { ...profileOn('tiktok'), workspaceId: 'second' }],
     cancelAccountPreflight: () => ({ cancelled: true }),
   } as unknown as AccountController
   const parts: Parts = { accounts: controller }
@@ -149,22 +152,23 @@ test('a post that is nowhere stays unclear, and its user is told that the search
   expect(state()?.status).toBe('uncertain')
 }, 30_000)
 
-const nextOnes: [what: string, sent: object, prefix: string][] = [
+const nextOnes: [what: string, sent: object, prefix: string, brand?: string][] = [
   ['with the same caption', { earlierPosts: [] }, ''],
+  ['of another brand on the same account', { earlierPosts: [] }, '', 'second'],
   ['sent while the account could not be read', {}, ''],
   ['that says more before the same caption', { earlierPosts: [] }, 'Teil 2. '],
 ]
 test.each(nextOnes)(
   'an unclear post is not taken for a next one %s, which the platform did not name',
-  async (_what, sent, prefix) => {
+  async (_what, sent, prefix, workspaceId = 'main') => {
     report('submitting', { earlierPosts: [] })
     report('uncertain', { autoConfirm: true })
     const { publicationId: lost } = claim
-    room.store.put('draft', aDraft({ id: 'next' }))
+    room.store.put('draft', aDraft({ id: 'next', workspaceId }))
     const images = [await aSlidePicture(3), await aSlidePicture(4)]
     const captions = { tiktok: prefix + room.publisher.history()[0]?.captions.tiktok }
-    const next = await aReviewedRequest({ draftId: 'next', channels: ['tiktok'], images, captions })
-    claim = room.claim(await room.publisher.prepare(next))
+    const request = { draftId: 'next', workspaceId, channels: ['tiktok'], images, captions }
+    claim = room.claim(await room.publisher.prepare(await aReviewedRequest(request)), workspaceId)
     report('submitting', sent)
     postOnPlatform('content')
     const receipt = { confirmed: true, account: 'my.shop', profileId: 'tt-1', signal: 'explicit-success' }

@@ -106,6 +106,14 @@ export function createConfirmationViews(options: ConfirmationOptions): Confirmat
     return Array.isArray(publications) ? publications : []
   }
 
+  /** Of every brand with an account. A library that was put back may lack one. */
+  async function listAllPublications(): Promise<Publication[]> {
+    const profiles = await accounts().listAccountProfiles()
+    const brands = new Set(['main', ...profiles.map((profile) => profile.workspaceId)])
+    const lists = [...brands].map((brand) => listPublications(brand).catch(() => []))
+    return (await Promise.all(lists)).flat()
+  }
+
   const findPublication = async (workspaceId: string, id: string) =>
     (await listPublications(workspaceId)).find((publication) => publication.id === id)
 
@@ -244,14 +252,15 @@ export function createConfirmationViews(options: ConfirmationOptions): Confirmat
   async function readBack(item: ReadBack, attempt: number): Promise<'settled' | 'deferred' | 'not-found'> {
     if (isOccupied()) return 'deferred'
     const { publicationId, workspaceId, platform } = item
-    const publications = await listPublications(workspaceId)
-    const publication = publications.find(({ id }) => id === publicationId)
+    const publication = await findPublication(workspaceId, publicationId)
     const state = publication?.channels[platform]
     const isLookedFor = state?.status === 'uncertain' && state.autoConfirm?.status === 'checking'
     if (!publication?.fingerprint || !isLookedFor) return 'settled'
     if (publication.status === 'publishing' || isOccupied()) return 'deferred'
     const { fingerprint } = publication
     const request = { workspaceId, platform, fingerprint }
+    // Several brands may post to the same account.
+    const publications = await listAllPublications()
     const known = otherPosts(publications, publication, platform)
     const search = { ...item, known, among: stoodBeforeNext(publications, publication, platform) }
     const found = await withReader(item, (page) => readBackPublishedPost(page, search)).catch(() => undefined)
@@ -278,15 +287,12 @@ export function createConfirmationViews(options: ConfirmationOptions): Confirmat
     return 'not-found'
   }
 
-  /** Every brand with an account may have posts that an earlier start of the program left unsettled. */
+  /** An earlier start of the program may have left posts unsettled. */
   async function resume(): Promise<void> {
     let isHeld = false
-    const profiles = await accounts().listAccountProfiles()
-    for (const workspaceId of new Set(['main', ...profiles.map((profile) => profile.workspaceId)])) {
-      for (const publication of await listPublications(workspaceId).catch(() => [])) {
-        isHeld ||= publication.status === 'publishing' && publication.transport === 'desktop'
-        for (const platform of ['tiktok', 'instagram'] as const) resumeChannel(publication, platform)
-      }
+    for (const publication of await listAllPublications()) {
+      isHeld ||= publication.status === 'publishing' && publication.transport === 'desktop'
+      for (const platform of ['tiktok', 'instagram'] as const) resumeChannel(publication, platform)
     }
     if (!isHeld || parts.publisher?.isActive()) return
     options.replaceService()

@@ -5,10 +5,13 @@ import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { drawnContentHash } from '../../src/models/drafts/drawn-content.ts'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
 import type { ListedPublication } from '../../src/models/publishing/listed-publication.ts'
+import { composeCaption } from '../../src/models/publishing/publication-copy.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import { hadOwnFilm, isSamePostedFilm } from '../../src/models/video/posted-film.ts'
 import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
+import type { CopyState } from './copy/publish-copy.ts'
+import { normalizePublishCopy } from './copy/publish-copy-rules.ts'
 import { hasVideo } from './publication-glue.ts'
 import type { VideoServices } from './video-services.ts'
 
@@ -76,6 +79,8 @@ export interface PublicationStore {
   isEarlierVersion(publication: StoredPublication): boolean
   /** The same of the film in its video. */
   isEarlierFilm(publication: StoredPublication): boolean
+  /** Whether its owner has written other texts since its review, which it goes out without. */
+  hasEarlierTexts(publication: StoredPublication): boolean
   /** Names how its slideshow looks now; null where that is gone. */
   presentHash(publication: StoredPublication): string | null
   now(): string
@@ -90,6 +95,7 @@ export function createPublicationStore(
   const all = () => store.cachedList<StoredPublication>('publication')
   const draft = (id: string) => store.get<Draft>('draft', String(id ?? ''))
   const draftsById = createIndex<Draft>()
+  const copiesById = createIndex<CopyState>()
   const drawnHashOf = remembered<Draft>(drawnContentHash)
   const digestOf = remembered<Draft>(draftDigest)
 
@@ -155,6 +161,22 @@ export function createPublicationStore(
     isEarlierFilm(publication) {
       const current = currentDraft(publication)
       return current !== undefined && !hasSameFilm(publication, current)
+    },
+    hasEarlierTexts(publication) {
+      const { draftId, createdAt, captions, tiktokTitle, channels } = publication
+      const state = copiesById(store.cachedList<CopyState>('publish-copy-state')).get(draftId)
+      const isTypedSince = Object.values(state?.typed ?? {}).some(({ at }) => at > Date.parse(createdAt))
+      // What is typed while a post waits is kept beside its slideshow.
+      const copy =
+        isTypedSince && (state?.pending ?? normalizePublishCopy(currentDraft(publication)?.publishCopy))
+      if (!copy) return false
+      const isOther = (channel: 'tiktok' | 'instagram') =>
+        composeCaption(copy[channel], copy.hashtags) !== captions?.[channel]
+      const takesTitle = Boolean(channels.tiktok || publication.youtubeEnabled)
+      return (
+        (takesTitle && (copy.title !== tiktokTitle || isOther('tiktok'))) ||
+        (Boolean(channels.instagram) && isOther('instagram'))
+      )
     },
     presentHash,
     now,

@@ -76,7 +76,12 @@ export function createPublisher({
   /** What its record doesn't say of it. */
   function factsOf(publication: StoredPublication): SlideshowFacts {
     const hasStopped = publication.status === 'blocked' || publication.status === 'uncertain'
-    return { ...slideshowFacts(publication, hasStopped), ...versionOf(publication) }
+    const hasEarlierTexts = publications.hasEarlierTexts(publication)
+    return {
+      ...slideshowFacts(publication, hasStopped),
+      ...versionOf(publication),
+      ...(hasEarlierTexts && { hasEarlierTexts }),
+    }
   }
 
   /** Whether something that its owner has edited since would go out as it was. */

@@ -251,9 +251,11 @@ const seenPublicationRevision = new Map<string, string>()
 let followsChanges = false
 let isReadSoon = false
 
-/** Whether a post still shows its slideshow and film is part of the list, and changes without the post. */
+const SHOWN_BY_POSTS = ['draft', 'video-project', 'publish-copy-state']
+
+/** Whether a post still shows its slideshow, film and texts is part of the list, and changes without the post. */
 function noteEdits(workspaceId: string, kinds: readonly unknown[]): void {
-  const isEdited = kinds.includes('draft') || kinds.includes('video-project')
+  const isEdited = SHOWN_BY_POSTS.some((kind) => kinds.includes(kind))
   const isOpen = ({ status = '', youtube }: PublicationRecord) =>
     OPEN_STATUSES.includes(status) || youtube?.status?.endsWith('waiting-social') === true
   if (!isEdited || isReadSoon || !peekPublicationHistory(workspaceId)?.some(isOpen)) return

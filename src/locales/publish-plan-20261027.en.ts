@@ -69,6 +69,7 @@ export default {
   'Versandverlauf': 'Send history',
   'Beitrag planen': 'Schedule a post',
   'Fertige Beiträge erscheinen hier. Wähle beim Veröffentlichen „Planen“ oder plane einen Entwurf aus deinen Beiträgen.': 'Finished posts appear here. Choose “Schedule” when publishing, or schedule a draft from your posts.',
+  'Geplant · frühere Texte': 'Scheduled · earlier text',
   'Geplant · automatisch': 'Scheduled · automatic',
   'Lege zuerst deine Postingzeiten fest.': 'Set your posting times first.',
   'Noch nichts geplant. Tippe auf einen fertigen Beitrag, dann auf einen Termin.': 'Nothing scheduled yet. Tap a finished post, then a time.',

@@ -553,7 +553,8 @@ test('another try for a further channel leads to that one alone, whatever is pla
   const open = async () => {
     await openDraft(page, title)
     await button('Publish…').click()
-    await button('Prepare a new post with the current draft').click()
+    // The planned post lacks what was written here before.
+    await button(/^(Prepare a new post with the current draft|Review new version)$/).click()
     await choice('LinkedIn').waitFor()
     // What is still being written takes back a confirmation once it arrives.
     const hashtags = page.getByRole('textbox', { name: 'Hashtags', exact: true })
@@ -612,6 +613,42 @@ test('whoever still has the texts of a post open that another device plans sees 
   await planPost(service, post, 2)
   await button('Unschedule').waitFor()
   await page.getByText('include your last text change').first().waitFor()
+  await button('Close').first().click()
+})
+
+test('whoever rewrites the texts of a planned post sees that it goes out with the earlier ones, and plans it with theirs', async () => {
+  const title = 'How to tell good quinces'
+  const { post, draftId } = await makePost(service, title, { channels: ['tiktok'] })
+  await planPost(service, post, 2)
+  await openDraft(page, title)
+  await button('Publish…').click()
+  await button('Prepare a new post with the current draft').click()
+  const text = page.getByRole('textbox', { name: 'Description', exact: true })
+  await text.fill('Ripe quinces smell across the whole room, and they are yellow all over.')
+  await button('Close').first().click()
+  await page.getByText('goes out with its earlier text').waitFor()
+  await button('Discard').click()
+
+  await page.goto(`${service.url}/#plan`)
+  const cards = page.getByRole('listitem').filter({ hasText: title })
+  const card = cards.filter({ hasText: 'Scheduled · earlier text' }).last()
+  await card.getByRole('button', { name: title }).click()
+  await page.getByText('include your last text change').waitFor()
+  await button('Review new version').click()
+  await expect
+    .poll(() => text.inputValue())
+    .toBe('Ripe quinces smell across the whole room, and they are yellow all over.')
+  await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
+  await button(/^Schedule ·/).click()
+  await button('Unschedule').waitFor()
+  const { publications } = (await service.request('/api/publications')).body
+  const planned = publications.filter(
+    (one: ListedPublication) => one.draftId === draftId && one.status === 'scheduled',
+  )
+  expect(planned).toHaveLength(1)
+  expect(planned[0].captions.tiktok).toContain(
+    'Ripe quinces smell across the whole room, and they are yellow all over.',
+  )
   await button('Close').first().click()
 })
 

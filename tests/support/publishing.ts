@@ -78,10 +78,10 @@ export interface PublishingRoom {
   /** A new run of the service over the same data. */
   restart(): void
   /** Claims a prepared publication as the desktop program does. */
-  claim(publication: {
-    id: string
-    reviewToken?: string | null
-  }): ReturnType<ReturnType<typeof createPublisher>['desktopStart']>
+  claim(
+    publication: { id: string; reviewToken?: string | null },
+    workspaceId?: string,
+  ): ReturnType<ReturnType<typeof createPublisher>['desktopStart']>
   close(): Promise<void>
 }
 
@@ -99,9 +99,9 @@ export async function openPublishingRoom(options: Partial<PublisherOptions> = {}
       room.publisher = start()
       room.publisher.recover()
     },
-    claim: ({ id, reviewToken }) =>
+    claim: ({ id, reviewToken }, workspaceId = 'main') =>
       room.publisher.desktopStart(id, {
-        workspaceId: 'main',
+        workspaceId,
         reviewToken,
         confirm: CONFIRMATIONS.publish,
         accountTargets: accounts,

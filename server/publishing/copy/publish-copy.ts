@@ -51,7 +51,7 @@ const BOUND_STATUSES: readonly unknown[] = [
   'youtube-only',
 ]
 
-interface CopyState {
+export interface CopyState {
   id: string
   workspaceId: string
   /** What the draft was about when its copy was last written. */

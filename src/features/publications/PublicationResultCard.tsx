@@ -173,6 +173,7 @@ function Head({
             </span>
           )}
         </p>
+        {job.hasEarlierTexts && <p>{t('Diesem Beitrag fehlt deine letzte Textänderung.')}</p>}
       </div>
       {live + toCheck + failed > 0 && (
         <dl className="result-counts">

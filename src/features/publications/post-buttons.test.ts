@@ -31,6 +31,9 @@ async function edit({ draftId }: Made): Promise<void> {
   await ask('drafts', { ...draft, slides: [{ ...first, title: 'Neu' }, ...others] })
 }
 
+const rewrite = ({ draftId }: Made) =>
+  ask(`drafts/${draftId}/publish-copy`, { edit: { tiktok: 'Frisch um sieben.' } })
+
 const states: State[] = [
   {
     state: 'prepared',
@@ -58,6 +61,12 @@ const states: State[] = [
     since: (made) => plan(made).then(() => edit(made)),
     offers: ['renew', 'cancel', 'again'],
     after: { cancel: ['changed', 'changed'] },
+  },
+  {
+    state: 'planned, and its texts rewritten since',
+    since: (made) => plan(made).then(() => rewrite(made)),
+    offers: ['plan', 'cancel', 'renew', 'again'],
+    after: { cancel: ['waiting', 'waiting'] },
   },
   {
     state: 'refused',
@@ -143,4 +152,10 @@ test.each(rows)('a post that is $state: $button', async ({ button, stands, ...st
   const now = await read(post.id)
   expect(['tiktok', 'instagram'].map((channel) => postState(now, channel))).toEqual(stands)
   expect(postSteps(now), 'offered next').not.toEqual(state.offers)
+})
+
+test('a post that was refused goes on with its own texts, and says when others were written since', async () => {
+  const refused = { state: 'refused', sent: ['refused', 'refused'], offers: [], after: {} } as const
+  expect(await reach(refused)).not.toHaveProperty('hasEarlierTexts')
+  expect(await reach({ ...refused, since: rewrite })).toHaveProperty('hasEarlierTexts', true)
 })

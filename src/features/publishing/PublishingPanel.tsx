@@ -95,6 +95,8 @@ const SHORT_ALONE =
   'Ein Short allein lässt sich nicht planen. Nimm TikTok oder Instagram dazu, oder sende ihn jetzt.'
 const FURTHER_ALONE = 'Weitere Kanäle lassen sich nicht planen, nur gleich senden.'
 const SELECTION_LOST = 'Deine Auswahl und deine Häkchen gehen verloren. Deine Texte bleiben gespeichert.'
+const GOES_WITHOUT =
+  'Dein geplanter Beitrag geht mit den früheren Texten raus. Plane ihn hier neu, damit er die neuen bekommt. Sie bleiben gespeichert.'
 const REST_UNSENT = 'Was noch nicht unterwegs ist, wird dann nicht gesendet. Deine Texte bleiben gespeichert.'
 
 const TEXTS_MISSING = 'Diesem Beitrag fehlt deine letzte Textänderung.'
@@ -551,6 +553,15 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   }
   const whyNoPlan =
     !planning || canPlan ? '' : compose.video.youtube ? SHORT_ALONE : further.names && FURTHER_ALONE
+  const goesWithout =
+    copy.editedNow &&
+    publications.some(
+      (post) =>
+        post.draftId === draftId &&
+        post.planned?.state === 'scheduled' &&
+        !isOutdated(post) &&
+        !hasTexts(post, compose),
+    )
   const held = compose.held || isAllSent
   const lacking = compose.checklist.find(({ tone }) => tone !== 'warning')
   return (
@@ -562,7 +573,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
       parted
       dirty={hasOwnWork}
       saved={copy.saved && !isOnItsWay}
-      dirtyMessage={isOnItsWay ? REST_UNSENT : copy.problem || SELECTION_LOST}
+      dirtyMessage={isOnItsWay ? REST_UNSENT : copy.problem || (goesWithout ? GOES_WITHOUT : SELECTION_LOST)}
       onQuestion={question.toggle}
       onClose={close}
       actions={

@@ -80,6 +80,8 @@ export interface ListedPublication extends PublicationRecord {
   isEarlierVersion?: boolean
   /** The same of its video, which shows the film as it was reviewed. */
   isEarlierFilm?: boolean
+  /** It goes on, or out, with the texts of its review: its owner has written others since. */
+  hasEarlierTexts?: boolean
   /** Its place in the plan, while that is open. */
   planned?: PlannedTime
   /** Its time is still to come, and at these channels nobody is signed in to its account. */

@@ -66,15 +66,15 @@ const STEPS: Readonly<Record<PostState, readonly PostStep[]>> = {
   changed: ['renew', 'cancel', 'again', 'trash'],
   posted: ['renew', 'cancel', 'again', 'trash'],
   abandoned: ['again', 'cancel', 'trash'],
-  missed: ['plan', 'send', 'cancel', 'again', 'trash'],
+  missed: ['plan', 'send', 'cancel', 'renew', 'again', 'trash'],
   exchanged: ['renew', 'plan', 'cancel', 'send', 'again', 'trash'],
   'signed-out': ['reconnect', 'plan', 'cancel', 'send', 'again', 'trash'],
   blocked: ['reconnect', 'continue', 'plan', 'look', 'again', 'trash'],
-  waiting: ['send', 'plan', 'stop', 'again', 'trash'],
+  waiting: ['send', 'plan', 'stop', 'renew', 'again', 'trash'],
   unknown: ['look', 'link', 'reconnect', 'again', 'trash'],
   manual: ['look', 'link', 'again', 'trash'],
   // It goes out by itself.
-  planned: ['plan', 'cancel', 'send', 'again', 'trash'],
+  planned: ['plan', 'cancel', 'send', 'renew', 'again', 'trash'],
   cancelled: ['continue', 'send', 'plan', 'again', 'trash'],
   preparing: ['stop'],
   sending: ['stop'],
@@ -425,7 +425,7 @@ export function channelSteps(post: ListedPost, channel: string): readonly PostSt
       state?.status === 'uncertain',
     reconnect: stands === 'signed-out' || state?.issue?.kind === 'reconnect',
     // A single channel that has its post already needs nobody.
-    renew: post.slideshow !== undefined || stands === 'exchanged',
+    renew: post.slideshow !== undefined || stands === 'exchanged' || post.hasEarlierTexts === true,
     // A Short that stopped before its upload left nothing to look at.
     look: !isShort || stands !== 'blocked',
     link: !isShort && !post.deletionReport && !post.trashedAt,

@@ -260,6 +260,8 @@ const JobCard = memo(function JobCard({
   const title = job.title || titleOf(publicationId)
   const isPlannable = publication !== undefined && postSteps(publication).includes('plan')
   const canMove = hasOpenTime(job) && isPlannable
+  /** Its page says what it lacks, and leads to its new version. */
+  const opensPage = !canMove || publication?.hasEarlierTexts === true
   /** It would go out as it was before, and so stays. */
   const isEdited = state === 'scheduled' && publication?.slideshow !== undefined
   const needsYou = planState === 'needs-you'
@@ -294,7 +296,7 @@ const JobCard = memo(function JobCard({
         {clockTime(shownAt(job))} <PostChannels channels={channels} />
       </p>
       {!isDense && <PlanThumb src={publication?.images?.[0]} />}
-      {canMove && (
+      {!opensPage && (
         <button
           type="button"
           className="plan-title plan-carry"
@@ -307,7 +309,7 @@ const JobCard = memo(function JobCard({
         </button>
       )}
       {state === 'sending' && <span className="plan-title">{title}</span>}
-      {!canMove && state !== 'sending' && (
+      {opensPage && state !== 'sending' && (
         <button
           type="button"
           className="plan-title"
@@ -329,7 +331,9 @@ const JobCard = memo(function JobCard({
               ? 'Wird automatisch bestätigt'
               : isEdited
                 ? holdWord(publication)
-                : isAutomatic && 'Geplant · automatisch'
+                : publication?.hasEarlierTexts
+                  ? 'Geplant · frühere Texte'
+                  : isAutomatic && 'Geplant · automatisch'
           }
         />
       )}
