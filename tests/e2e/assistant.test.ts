@@ -1,4 +1,4 @@
-import type { Page } from 'playwright'
+import type { Page, Route } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { closeBrowser, openPage } from '../support/open-page.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
@@ -153,33 +153,36 @@ test('a half filled form of the assistant waits for whoever comes back to a page
   expect(await page.getByLabel('Name des Salons').inputValue()).toBe('Mira')
 })
 
-test('variants that are being written go on after a reload, each written once', async () => {
+test('variants of two ideas that are being written go on after a reload, each written once', async () => {
   const before = await drafts()
   const { page } = await openPage(service.url, { locale: 'de' })
-  await page
-    .getByRole('textbox', { name: 'TikTok-Link, Nische oder Idee' })
-    .fill('Fünf ruhige Gewohnheiten am Abend')
-  await page.keyboard.press('Enter')
-  // Phones put a space after each word.
-  await page.getByRole('textbox', { name: /^Worum geht es/ }).press('End')
-  await page.keyboard.type(' ')
-  await page.getByRole('button', { name: /Anpassen/ }).click()
-  await page.getByRole('switch', { name: /3 Varianten/ }).click()
-  await page.getByRole('radio', { name: 'Nur Text' }).click()
   const texts: (string | undefined)[] = []
-  const second = Promise.withResolvers<void>()
+  const isLate = (route: Route) => route.request().postDataJSON().hookStyle === 'statement'
+  let late = 0
   await page.route('**/api/studio/generate', async (route) => {
     texts.push(route.request().headers()['x-radarez-request'])
-    if (texts.length === 2) {
-      await route.fetch()
-      return second.resolve()
-    }
-    await route.continue()
+    if (!isLate(route) || late === 2) return route.continue()
+    await route.fetch()
+    late++
   })
-  await page.getByRole('button', { name: '3 Varianten erstellen' }).click()
-  await second.promise
+  for (const time of ['Morgen', 'Abend']) {
+    await page.getByRole('button', { name: 'Start', exact: true }).click()
+    await page
+      .getByRole('textbox', { name: 'TikTok-Link, Nische oder Idee' })
+      .fill(`Fünf ruhige Gewohnheiten am ${time}`)
+    await page.keyboard.press('Enter')
+    // Phones put a space after each word.
+    await page.getByRole('textbox', { name: /^Worum geht es/ }).press('End')
+    await page.keyboard.type(' ')
+    const adjust = page.getByRole('button', { name: /Anpassen/ })
+    if ((await adjust.getAttribute('aria-expanded')) === 'false') await adjust.click()
+    await page.getByRole('switch', { name: /3 Varianten/ }).check()
+    await page.getByRole('radio', { name: 'Nur Text' }).click()
+    await page.getByRole('button', { name: '3 Varianten erstellen' }).click()
+  }
+  await expect.poll(() => late).toBe(2)
   await page.reload()
-  await expect.poll(async () => (await drafts()).length - before.length).toBe(3)
-  expect(texts.length).toBeGreaterThan(3)
-  expect(new Set(texts).size).toBe(3)
+  await expect.poll(async () => (await drafts()).length - before.length).toBe(6)
+  expect(texts.length).toBeGreaterThan(6)
+  expect(new Set(texts).size).toBe(6)
 })

@@ -1830,6 +1830,27 @@ test('a creation that stood still, and was finished elsewhere, no longer stands 
   expect(app.get()).toMatchObject({ draft: { draftId: 'd1' }, creation: { studioView: 'editor' } })
 })
 
+test.each(['running', 'completed'])(
+  'the slideshow that was open before a reload shows, although another one is %s',
+  async (status) => {
+    for (const end of ends.splice(0)) end()
+    const remembered = JSON.stringify({ id: 'j1', status: 'running' })
+    localStorage.setItem('vazuved-research:public-adapt:active:v2', remembered)
+    saveWorkspaceView({ page: 'studio', draftId: 'own' }, 'main')
+    service['public-adapt?jobId=j1'] = () => ({ job: { id: 'j1', status }, draft: aDraft('made', ['Made']) })
+    const read = Promise.withResolvers<Draft>()
+    service['drafts/own'] = () => read.promise
+    app = createApp({ id: 'main', name: 'Loma' })
+    app.update({ brandState: { drafts: [] } as unknown as BrandState })
+    ends.push(followCreation(app))
+    const opened = openDraftAtStart(app)
+    await expect.poll(() => app.creationJob.getState().result).toMatchObject({ job: { status } })
+    read.resolve(aDraft('own', ['Own']))
+    await opened
+    expect(app.get()).toMatchObject({ draft: { draftId: 'own' }, creation: { studioView: 'editor' } })
+  },
+)
+
 test('the slideshow that was open before a reload shows, although the service starts anew at that moment', async () => {
   saveWorkspaceView({ page: 'studio', draftId: 'd1' }, 'main')
   let tries = 0

@@ -1,4 +1,5 @@
 import { type JobAnswer, stopJob, terminal } from '../../clients/local-jobs.ts'
+import { readWorkspaceView } from '../../clients/workspace-scope.ts'
 import { showToast } from '../../kit/toast-stack.ts'
 import { listOf } from '../../models/core/json.ts'
 import { textForm } from '../../models/core/text.ts'
@@ -25,7 +26,8 @@ export function followCreation(app: AppController): () => void {
     heard = result
     const isRunning = isOpenCreation(job)
     const { creation, draft } = app.get()
-    const isElsewhere = creation.storyboard !== null || isBriefStarted(draft)
+    const isElsewhere =
+      creation.storyboard !== null || isBriefStarted(draft) || isOpeningOther(app, result?.draft)
     if (isRunning && !wasRunning && creation.editor === draft.editor && !isElsewhere) {
       app.update({ creation: { ...creation, studioView: 'progress' } })
     }
@@ -60,6 +62,12 @@ export function followCreation(app: AppController): () => void {
   }
 }
 
+/** Whoever comes back, as after a reload, finds the slideshow that was open, and not what is made beside it. */
+function isOpeningOther({ get, workspace }: AppController, made: Draft | null | undefined): boolean {
+  const { draftId } = get().draft.loading ? readWorkspaceView(workspace.id) : {}
+  return Boolean(draftId) && draftId !== made?.id
+}
+
 /** Whoever stops the variant that they follow may mean them all. */
 function offerStopOfAll({ workspace, commands }: AppController, others: string[]): void {
   if (others.length === 0) return
@@ -85,7 +93,8 @@ function finishCreation(app: AppController, draft: Draft): void {
     return
   }
   const isPlanning = creation.studioView === 'storyboard' && creation.storyboard !== null
-  const isFree = open.editor === creation.editor && !isBriefStarted(open) && !isPlanning
+  const isOther = isBriefStarted(open) || isPlanning || isOpeningOther(app, draft)
+  const isFree = open.editor === creation.editor && !isOther
   if (isFree) {
     commands.loadDraft(draft)
     changeDraft(app, app.get().draft.editor, { step: 'design' })

@@ -10,7 +10,6 @@ import { textForm } from '../../models/core/text.ts'
 import { isUnreachable } from '../../models/core/unreachable.ts'
 import { TEMPLATE_SLIDE_LIMIT, wishedSlideCount } from '../../models/creator/create-form.ts'
 import { offlineDeck } from '../../models/creator/offline-deck.ts'
-import { seriesHookStyles } from '../../models/creator/series.ts'
 import { writeTextSeries } from '../../models/creator/text-series.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import { slideMapping } from '../../models/drafts/slide-mapping.ts'
@@ -160,7 +159,7 @@ export function textWriter(app: AppController, state: AppState) {
       onWritten,
       onSaved: (draft) => commands.placeDrafts([draft as unknown as Draft]),
     })
-    series.keep(null)
+    series.drop(input)
     const [first] = saved as unknown as Draft[]
     const isIncomplete = error instanceof AppError && error.code === 'incomplete-series'
     const failure = isIncomplete ? incomplete(error.details.slideCount as number) : error
@@ -185,10 +184,8 @@ export function textWriter(app: AppController, state: AppState) {
   /** What was being written when the page was loaded anew, with the variants that were to follow. */
   function takeUpTexts(left: JsonRecord, signal: AbortSignal): Promise<boolean> {
     if (left.template) return applyTemplate(signal, left)
-    const kept = series.read()
-    const isOfSeries =
-      kept?.input.idea === left.topic && seriesHookStyles(kept?.count)[kept?.written ?? 0] === left.hookStyle
-    if (kept && isOfSeries) return writeVariants(kept.count, signal, kept)
+    const kept = series.find(left)
+    if (kept) return writeVariants(kept.count, signal, kept)
     return writeTexts({ ai: left.ai === true, left }, signal)
   }
 

@@ -1,5 +1,5 @@
+import { tellCutOff } from '../../kit/cut-off.ts'
 import { isTextEntry } from '../../kit/text-entry.ts'
-import { showToast } from '../../kit/toast-stack.ts'
 import { wordsOfElements } from '../../models/editor/copied-elements.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
 
@@ -28,11 +28,5 @@ function tellWhatIsCut(field: EventTarget | null, text: string): void {
   const kept = value.length - ((selectionEnd ?? 0) - (selectionStart ?? 0))
   // As browsers count it.
   const { length } = text.replace(isArea ? /\r(?=\n)/g : /[\r\n]/g, '')
-  if (maxLength < 0 || kept + length <= maxLength) return
-  showToast({
-    id: 'cut-off-paste',
-    tone: 'warn',
-    message: 'Hier passen nur {count} Zeichen hinein. Das Ende deines Texts fehlt.',
-    values: { count: maxLength },
-  })
+  if (maxLength >= 0 && kept + length > maxLength) tellCutOff(maxLength)
 }

@@ -1,6 +1,6 @@
 import { AppError } from '../core/app-error.ts'
 import type { JsonRecord } from '../core/json.ts'
-import { seriesHookStyles, variantTitle } from './series.ts'
+import { type HookStyleId, seriesHookStyles, variantTitle } from './series.ts'
 
 export interface TextSeriesInput {
   idea: string
@@ -29,6 +29,12 @@ export interface TextSeriesOptions<Signal> {
   onSaved?: (draft: JsonRecord) => void
 }
 
+/** What the texts of one variant are asked for with. */
+export function variantWish(input: TextSeriesInput, hookStyle: HookStyleId): JsonRecord {
+  const { idea: topic, theme: _, ...wish } = input
+  return { ...wish, topic, ai: true, hookStyle }
+}
+
 /** Writes and saves one draft after another. The first failure ends the series; what was saved stays saved. */
 export async function writeTextSeries<Signal>({
   request,
@@ -39,26 +45,13 @@ export async function writeTextSeries<Signal>({
   onWritten,
   onSaved,
 }: TextSeriesOptions<Signal>): Promise<{ saved: JsonRecord[]; error: unknown }> {
-  const { idea, format, creatorOptions, brand, benefit, language, theme, slideCount } = input
+  const { idea, format, creatorOptions, brand, language, theme, slideCount } = input
   const saved: JsonRecord[] = []
   try {
     for (const [index, hookStyleId] of seriesHookStyles(count).entries()) {
       if (left !== undefined && index < left) continue
-      const texts = await request(
-        'studio/generate',
-        {
-          topic: idea,
-          format,
-          creatorOptions,
-          brand,
-          benefit,
-          language,
-          ai: true,
-          slideCount,
-          hookStyle: hookStyleId,
-        },
-        { signal, takesUp: index === left },
-      )
+      const wish = variantWish(input, hookStyleId)
+      const texts = await request('studio/generate', wish, { signal, takesUp: index === left })
       if (!Array.isArray(texts.slides) || texts.slides.length !== slideCount)
         throw new AppError('incomplete-series', { code: 'incomplete-series', details: { slideCount } })
       onWritten?.(index + 1)

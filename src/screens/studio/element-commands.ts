@@ -1,5 +1,6 @@
 import type { ChangeEvent } from 'react'
 import { copyText } from '../../kit/copy-text.ts'
+import { tellCutOff } from '../../kit/cut-off.ts'
 import { t } from '../../locales/translate.ts'
 import { clipText } from '../../models/core/clip-text.ts'
 import { type ElementPayload, parseElementsPayload } from '../../models/editor/copied-elements.ts'
@@ -245,8 +246,10 @@ export function createElementCommands(host: EditorHost, deck: OpenDeck): Element
           const isForText = id && awaitsWords(deck.slide(), id) && text.trim() && !parseElementsPayload(text)
           if (!isForText) return paste(copiedElements(text))
           // As if it were pasted into the open text.
-          const words = clipText(text.replace(/\r\n?/g, '\n').trim(), textLength(id))
-          replaceSlide((slide) => writeElementText(slide, id, words))
+          const words = text.replace(/\r\n?/g, '\n').trim()
+          const most = textLength(id)
+          if (words.length > most) tellCutOff(most)
+          replaceSlide((slide) => writeElementText(slide, id, clipText(words, most)))
           return true
         }
         commands.uploadPicture(files)

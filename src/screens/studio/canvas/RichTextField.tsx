@@ -10,6 +10,7 @@ import {
   useRef,
 } from 'react'
 import { flushSync } from 'react-dom'
+import { tellCutOff } from '../../../kit/cut-off.ts'
 import { graphemesOf } from '../../../models/core/graphemes.ts'
 import { clamp } from '../../../models/core/numbers.ts'
 import { wordsOfElements } from '../../../models/editor/copied-elements.ts'
@@ -304,7 +305,11 @@ export function RichTextField({
     const text = words === null ? found.replace(/\r\n?/g, '\n') : plainText(words)
     const markup = words ?? event.clipboardData?.getData(SPANS_TYPE) ?? ''
     const snippet = markup && plainText(markup) === text ? modelFromMarkup(markup) : undefined
-    if (text) insert(selection, snippet ? snippet.text : plainText(text), 'edit', snippet)
+    if (!text) return
+    const inserted = snippet ? snippet.text : plainText(text)
+    const kept = field.model.text.length - (selection.end - selection.start)
+    if (kept + inserted.length > maxLength) tellCutOff(maxLength)
+    insert(selection, inserted, 'edit', snippet)
   })
   // The field may be gone before it is left.
   const pressed = useEffectEvent(({ target }: PointerEvent) => {
