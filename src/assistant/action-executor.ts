@@ -24,6 +24,7 @@ import {
   roadToBrand,
 } from '../clients/workspace-scope.ts'
 import { isPhoneLayout } from '../kit/floating/media-queries.ts'
+import { isModalOpen } from '../kit/modal-stack.ts'
 import { recoveryOf } from '../models/ai/recovery.ts'
 import type { AssistantAction } from '../models/assistant/assistant-actions.ts'
 import type { AppSurface, EditorSurface } from '../models/assistant/assistant-surfaces.ts'
@@ -557,7 +558,8 @@ async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
   // After a lost answer, another word on automatic posting is still for that one.
   const { delivery: _delivery, autopilotConsent: _consent, autopilotAccounts: _accounts, ...wish } = input
   const automation = await madeOnce(wish, create, brandId)
-  if (brandId === activeId) await appSurface().navigate('automations')
+  // Whoever has opened a dialog meanwhile is not called away from it.
+  if (brandId === activeId && !isModalOpen()) await appSurface().navigate('automations')
   const facts = {
     name: automation.name || input.name,
     times: times.join(', '),
@@ -861,7 +863,8 @@ async function writePostText(editor: EditorSurface, text: string): Promise<strin
   const { edited, instagram, tiktok } = recordOf((await jsonRequest(path)).publishCopy)
   await jsonRequest(path, { edit: { instagram: text, tiktok: text } })
   const own = recordOf(edited)
-  return textForm(own.instagram ? instagram : own.tiktok ? tiktok : '')
+  const typed = [own.tiktok && tiktok, own.instagram && instagram].filter(Boolean).map(textForm)
+  return [...new Set(typed)].join(' · ')
 }
 
 async function isPlanned(editor: EditorSurface): Promise<boolean> {
