@@ -522,6 +522,7 @@ test('an automation that is made while a dialog is open counts as made, and leav
   leave.push(enterModalStack(document.createElement('div'), stays))
   const navigate = async () => {
     if (!(await closeDialogs())) throw new AppError('Schließe zuerst den offenen Dialog.')
+    return { page: '' }
   }
   leave.push(registerAgentSurface('app', { ...agentSurface('app')!, navigate }))
   expect(await run([['automation.create', { theme: 'Krimis' }]], () => true)).toMatchObject([{ ok: true }])
