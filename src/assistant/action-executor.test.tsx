@@ -436,6 +436,42 @@ test('automatic posting never starts again unasked', async () => {
   expect([result?.ok, sent]).toEqual([false, []])
 })
 
+test.each([
+  ['automation.resume', { id: 'a1' }],
+  ['automation.update', { id: 'a1', autopilot: true }],
+] as const)(
+  '%s asks for automatic posting that waits since another account was connected',
+  async (...order) => {
+    const profile = { id: 'new', platform: 'tiktok', workspaceId: 'main', expectedHandle: 'luma' }
+    vi.stubGlobal('vazuvedDesktop', {
+      listAccountProfiles: async () => ({ profiles: [profile] }),
+      inspectAccountProfile: async () => ({}),
+    })
+    const automation = {
+      ...{ id: 'a1', name: 'Tipps', workspaceId: 'main', status: 'active', delivery: 'autopilot' },
+      ...{ channels: ['tiktok'], topics: { list: [] }, cta: {}, look: { templateIds: [], formatIds: [] } },
+      ...{ schedule: { times: ['09:00'], weekdays: [] }, slots: { times: ['09:00'] } },
+      autopilot: { accounts: { tiktok: { profileId: 'old', expectedHandle: 'loma' } } },
+    }
+    answers['/api/automations'] = () => ({ automations: [automation] })
+    answers['/api/automations/a1/update'] = () => automation
+    const autopilot = '/api/automations/a1/autopilot'
+    const [left] = await run([[...order]], () => false)
+    expect([left?.ok && left.text, sent.includes(autopilot)]).toEqual([
+      expect.stringContaining('Autopilot neu bestätigen'),
+      false,
+    ])
+    const consent = vi.fn(() => true)
+    const [begun] = await run([[...order]], consent)
+    expect(begun).toMatchObject({ ok: true, text: expect.stringContaining('Autopilot an') })
+    expect(consent).toHaveBeenCalledExactlyOnceWith(
+      expect.objectContaining({ changes: [{ label: 'Konto', text: 'TikTok @luma' }] }),
+    )
+    const accounts = { tiktok: { profileId: 'new', expectedHandle: 'luma' } }
+    expect(bodies[sent.indexOf(autopilot)]).toMatchObject({ enabled: true, accounts })
+  },
+)
+
 test('automatic posting is agreed to for the accounts of that moment, not for any that come later', async () => {
   const profile = { id: 'profile-1', platform: 'tiktok', workspaceId: 'main', expectedHandle: 'loma' }
   const listAccountProfiles = async () => ({ profiles: [profile] })
