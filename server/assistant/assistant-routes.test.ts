@@ -190,6 +190,7 @@ test.each([
   // As CONTEXT names it.
   ['automation.update', { delivery: 'approval' }, { delivery: 'approval', autopilot: false }],
   ['automation.update', { status: 'paused' }, { status: 'paused', paused: true }],
+  ['automation.update', { topics: ['Suppen'] }, { topics: ['Suppen'], topicsMode: 'list' }],
   // It can't choose a collection, and would choose other photos.
   ['automation.update', { images: 'collection', slideCount: 5 }, { slideCount: 5 }],
   ['automation.create', { channels: ['Insta', 'YouTube Shorts'] }, { channels: ['instagram', 'youtube'] }],

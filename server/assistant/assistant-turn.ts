@@ -225,6 +225,8 @@ function readAutomationWish(wish: JsonRecord): boolean {
   }
   // What an automation would be left without is no wish.
   for (const [name, value] of Object.entries(wish)) if (isNothing(value)) delete wish[name]
+  // Topics that are named take the place of others that never end: its person has to see that.
+  if (wish.topics !== undefined) wish.topicsMode ??= 'list'
   return wish.paused === true || AUTOMATION_FIELDS.some((name) => wish[name] !== undefined)
 }
 
