@@ -194,6 +194,8 @@ test.each([
   // It can't choose a collection, and would choose other photos.
   ['automation.update', { images: 'collection', slideCount: 5 }, { slideCount: 5 }],
   ['automation.create', { channels: ['Insta', 'YouTube Shorts'] }, { channels: ['instagram', 'youtube'] }],
+  ['automation.update', { channels: ['TikTok', 'Bluesky'] }, { channels: ['tiktok'] }],
+  ['automation.update', { channels: ['Bluesky'] }, { channels: ['bluesky'] }],
   [
     'automation.update',
     { channels: 'TikTok und Instagram', times: '8:00 und 19:00', weekdays: ['Mo, Mi und Fr'] },

@@ -289,7 +289,12 @@ function readArg(name: string, value: unknown): unknown {
     // These may hold an "and" of their own.
     name === 'topics' || name === 'templateIds' ? [each] : partsOf(each, AND),
   )
-  if (name === 'channels') return list.map(channelOf)
+  if (name === 'channels') {
+    const named = list.map(channelOf)
+    // Its person shall agree to no other beside them. Others alone are refused by name.
+    const known = named.filter((channel) => AUTOMATION_CHANNELS.some((each) => each === channel))
+    return known.length > 0 ? known : named
+  }
   if (name === 'times') return list.flatMap(timeOfDay)
   if (name === 'weekdays') return list.flatMap(weekdaysIn)
   return name === 'slides' ? list.flatMap(numbersIn) : list
