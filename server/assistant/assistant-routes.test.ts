@@ -149,6 +149,12 @@ test('an empty answer and an empty message are refused in plain words', async ()
   const off = { id: 'a', enabled: false }
   model = () => ({ reply: 'Ich halte sie an.', actions: [{ type: 'automation.update', args: off }] })
   expect((await say('Halt die Automation an')).body.error).toBe(noAnswer)
+  const photos = { id: 'a', images: 'collection' }
+  model = () => ({
+    reply: 'Ich nehme deine Sammlung.',
+    actions: [{ type: 'automation.update', label: 'Fotos', args: photos }],
+  })
+  expect((await say('Nimm meine Sammlung')).body).toMatchObject({ actions: [], undone: ['Fotos'] })
   // Whoever tried again would read the same.
   model = () => ({
     reply: 'Ich poste ihn.',
@@ -184,7 +190,12 @@ test.each([
   // As CONTEXT names it.
   ['automation.update', { delivery: 'approval' }, { delivery: 'approval', autopilot: false }],
   ['automation.update', { status: 'paused' }, { status: 'paused', paused: true }],
+  ['automation.update', { topics: ['Suppen'] }, { topics: ['Suppen'], topicsMode: 'list' }],
+  // It can't choose a collection, and would choose other photos.
+  ['automation.update', { images: 'collection', slideCount: 5 }, { slideCount: 5 }],
   ['automation.create', { channels: ['Insta', 'YouTube Shorts'] }, { channels: ['instagram', 'youtube'] }],
+  ['automation.update', { channels: ['TikTok', 'Bluesky'] }, { channels: ['tiktok'] }],
+  ['automation.update', { channels: ['Bluesky'] }, { channels: ['bluesky'] }],
   [
     'automation.update',
     { channels: 'TikTok und Instagram', times: '8:00 und 19:00', weekdays: ['Mo, Mi und Fr'] },

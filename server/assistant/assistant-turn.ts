@@ -14,7 +14,7 @@ import { deepEqual } from '../../src/models/core/deep-values.ts'
 import { isRecord, type JsonRecord, listOf, recordOf, recordsOf } from '../../src/models/core/json.ts'
 import { foldText, textForm } from '../../src/models/core/text.ts'
 import { contentLanguageFromName } from '../../src/models/language/content-language.ts'
-import { AUTOMATION_CHANNELS } from '../../src/models/planning/automation.ts'
+import { AUTOMATION_CHANNELS, TOPIC_MODES } from '../../src/models/planning/automation.ts'
 import {
   AGENT_TASK,
   type AssistantRequest,
@@ -219,11 +219,19 @@ function readBrandWish(wish: JsonRecord): void {
 function readAutomationWish(wish: JsonRecord): boolean {
   if (wish.status === 'paused' || wish.status === 'active') wish.paused ??= wish.status === 'paused'
   if (wish.delivery) wish.autopilot ??= wish.delivery === 'autopilot'
+  // Of any other, the automation would get a default that nobody asked for.
+  for (const [name, choices] of Object.entries(AUTOMATION_CHOICES)) {
+    if (!choices.some((choice) => choice === wish[name])) delete wish[name]
+  }
   // What an automation would be left without is no wish.
   for (const [name, value] of Object.entries(wish)) if (isNothing(value)) delete wish[name]
+  // Topics that are named take the place of others that never end: its person has to see that.
+  if (wish.topics !== undefined) wish.topicsMode ??= 'list'
   return wish.paused === true || AUTOMATION_FIELDS.some((name) => wish[name] !== undefined)
 }
 
+/** Collections are chosen on the automation's own page. */
+const AUTOMATION_CHOICES = { images: ['starter', 'ai', 'own'], topicsMode: TOPIC_MODES }
 const AUTOMATION_FIELDS = [
   ...['name', 'topicsMode', 'theme', 'topics', 'templateId', 'templateIds', 'images', 'slideCount', 'times'],
   ...['weekdays', 'channels', 'autopilot', 'cta', 'language'],
@@ -281,7 +289,12 @@ function readArg(name: string, value: unknown): unknown {
     // These may hold an "and" of their own.
     name === 'topics' || name === 'templateIds' ? [each] : partsOf(each, AND),
   )
-  if (name === 'channels') return list.map(channelOf)
+  if (name === 'channels') {
+    const named = list.map(channelOf)
+    // Its person shall agree to no other beside them. Others alone are refused by name.
+    const known = named.filter((channel) => AUTOMATION_CHANNELS.some((each) => each === channel))
+    return known.length > 0 ? known : named
+  }
   if (name === 'times') return list.flatMap(timeOfDay)
   if (name === 'weekdays') return list.flatMap(weekdaysIn)
   return name === 'slides' ? list.flatMap(numbersIn) : list

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { agentSurface, registerAgentSurface } from '../clients/agent-surfaces.ts'
 import { setActiveWorkspace } from '../clients/workspace-scope.ts'
+import { closeDialogs, enterModalStack } from '../kit/modal-stack.ts'
 import type { AssistantAction } from '../models/assistant/assistant-actions.ts'
 import type { AppSurface, EditorSurface } from '../models/assistant/assistant-surfaces.ts'
 import { AppError } from '../models/core/app-error.ts'
@@ -335,18 +336,19 @@ test('a description stays where the assistant names no other', async () => {
 test('a caption that the assistant sets goes out with the post, and what was written there is told', async () => {
   const editor = { ...agentSurface('editor')!, snapshot: () => ({ draftId: 'd1' }) }
   leave.push(registerAgentSurface('editor', editor))
-  const publishCopy = { instagram: 'Von Hand', tiktok: 'Aus den Slides', edited: { instagram: true } }
+  const edited = { instagram: true, tiktok: false }
+  const publishCopy = { instagram: 'Von Hand', tiktok: 'Aus den Slides', edited }
   answers['/api/drafts/d1/publish-copy'] = () => ({ publishCopy })
-  const [result] = await run(
-    [['editor.setCaption', { text: 'Neu' }]],
-    () => true,
-    undefined,
-    undefined,
-    undefined,
-    (text, values) => text.replace('{text}', String(values?.text)),
-  )
-  expect(result).toMatchObject({ ok: true, text: 'Vorher stand dort: Von Hand' })
+  const describe = async () => {
+    const t: ActionUi['t'] = (text, values) => text.replace('{text}', String(values?.text))
+    const order: [AssistantAction['type'], JsonRecord] = ['editor.setCaption', { text: 'Neu' }]
+    return (await run([order], () => true, undefined, undefined, undefined, t))[0]
+  }
+  expect(await describe()).toMatchObject({ ok: true, text: 'Vorher stand dort: Von Hand' })
   expect(bodies).toEqual([{ edit: { instagram: 'Neu', tiktok: 'Neu' } }])
+  // Each channel may have words of its own.
+  edited.tiktok = true
+  expect(await describe()).toMatchObject({ text: 'Vorher stand dort: Aus den Slides · Von Hand' })
 })
 
 test('whoever changes the description of a planned slideshow hears that its post keeps the one before', async () => {
@@ -434,6 +436,42 @@ test('automatic posting never starts again unasked', async () => {
   expect([result?.ok, sent]).toEqual([false, []])
 })
 
+test.each([
+  ['automation.resume', { id: 'a1' }],
+  ['automation.update', { id: 'a1', autopilot: true }],
+] as const)(
+  '%s asks for automatic posting that waits since another account was connected',
+  async (...order) => {
+    const profile = { id: 'new', platform: 'tiktok', workspaceId: 'main', expectedHandle: 'luma' }
+    vi.stubGlobal('vazuvedDesktop', {
+      listAccountProfiles: async () => ({ profiles: [profile] }),
+      inspectAccountProfile: async () => ({}),
+    })
+    const automation = {
+      ...{ id: 'a1', name: 'Tipps', workspaceId: 'main', status: 'active', delivery: 'autopilot' },
+      ...{ channels: ['tiktok'], topics: { list: [] }, cta: {}, look: { templateIds: [], formatIds: [] } },
+      ...{ schedule: { times: ['09:00'], weekdays: [] }, slots: { times: ['09:00'] } },
+      autopilot: { accounts: { tiktok: { profileId: 'old', expectedHandle: 'loma' } } },
+    }
+    answers['/api/automations'] = () => ({ automations: [automation] })
+    answers['/api/automations/a1/update'] = () => automation
+    const autopilot = '/api/automations/a1/autopilot'
+    const [left] = await run([[...order]], () => false)
+    expect([left?.ok && left.text, sent.includes(autopilot)]).toEqual([
+      expect.stringContaining('Autopilot neu bestätigen'),
+      false,
+    ])
+    const consent = vi.fn(() => true)
+    const [begun] = await run([[...order]], consent)
+    expect(begun).toMatchObject({ ok: true, text: expect.stringContaining('Autopilot an') })
+    expect(consent).toHaveBeenCalledExactlyOnceWith(
+      expect.objectContaining({ changes: [{ label: 'Konto', text: 'TikTok @luma' }] }),
+    )
+    const accounts = { tiktok: { profileId: 'new', expectedHandle: 'luma' } }
+    expect(bodies[sent.indexOf(autopilot)]).toMatchObject({ enabled: true, accounts })
+  },
+)
+
 test('automatic posting is agreed to for the accounts of that moment, not for any that come later', async () => {
   const profile = { id: 'profile-1', platform: 'tiktok', workspaceId: 'main', expectedHandle: 'loma' }
   const listAccountProfiles = async () => ({ profiles: [profile] })
@@ -513,6 +551,18 @@ test('whoever tries again after a lost answer has agreed already: a no would lea
   await run([[action.type, action.args]], consent, undefined, undefined, undefined, undefined, meant)
   expect(consent).not.toHaveBeenCalled()
   expect(new Set(bodies.map(({ idempotencyKey }) => idempotencyKey)).size).toBe(1)
+})
+
+test('an automation that is made while a dialog is open counts as made, and leaves the dialog open', async () => {
+  const stays = vi.fn(async () => false)
+  leave.push(enterModalStack(document.createElement('div'), stays))
+  const navigate = async () => {
+    if (!(await closeDialogs())) throw new AppError('Schließe zuerst den offenen Dialog.')
+    return { page: '' }
+  }
+  leave.push(registerAgentSurface('app', { ...agentSurface('app')!, navigate }))
+  expect(await run([['automation.create', { theme: 'Krimis' }]], () => true)).toMatchObject([{ ok: true }])
+  expect(stays).not.toHaveBeenCalled()
 })
 
 test('whoever opens another brand instead of an answer gets no automation', async () => {

@@ -9,6 +9,7 @@ import {
   runAutomation,
   updateAutomation,
 } from '../clients/automations-client.ts'
+import { findLostAccount } from '../clients/autopilot-accounts.ts'
 import { setAutomationAutopilot } from '../clients/autopilot-client.ts'
 import { readDestinations } from '../clients/autopilot-destinations.ts'
 import { MAX_TOPICS as MAX_BRAND_TOPICS } from '../clients/brand-profile.ts'
@@ -24,6 +25,7 @@ import {
   roadToBrand,
 } from '../clients/workspace-scope.ts'
 import { isPhoneLayout } from '../kit/floating/media-queries.ts'
+import { isModalOpen } from '../kit/modal-stack.ts'
 import { recoveryOf } from '../models/ai/recovery.ts'
 import type { AssistantAction } from '../models/assistant/assistant-actions.ts'
 import type { AppSurface, EditorSurface } from '../models/assistant/assistant-surfaces.ts'
@@ -44,6 +46,7 @@ import {
   MAX_TOPICS,
 } from '../models/planning/automation.ts'
 import type { ListedAutomation } from '../models/planning/automation-views.ts'
+import { autopilotPauseReason, autopilotRemedy } from '../models/planning/autopilot-state.ts'
 import { DEFAULT_TIMES } from '../models/planning/posting-rhythm.ts'
 import type { ActionDone, ActionUi } from './action-ui.ts'
 import { cursorToPage, moveAgentCursor } from './agent-cursor.ts'
@@ -475,6 +478,8 @@ interface Posting extends Pick<AutomationInput, 'name' | 'channels' | 'topics' |
   schedule: Pick<AutomationInput['schedule'], 'weekdays'>
   times: readonly string[]
   brand: Pick<ActiveWorkspace, 'id' | 'brand' | 'channels'> & { name?: string }
+  /** Whether it did so before. */
+  kind?: 'autopilot' | 'resume'
 }
 
 /**
@@ -482,7 +487,7 @@ interface Posting extends Pick<AutomationInput, 'name' | 'channels' | 'topics' |
  * was not agreed to.
  */
 async function agreedAccounts(
-  { name, channels, topics, look, cta, schedule, times, brand }: Posting,
+  { name, channels, topics, look, cta, schedule, times, brand, kind = 'autopilot' }: Posting,
   { ui, context }: Pick<Run, 'ui' | 'context'>,
 ): Promise<AutopilotAccounts | null> {
   const { rows, accounts } = await readDestinations(channels, brand)
@@ -494,7 +499,7 @@ async function agreedAccounts(
   const missing = rows.flatMap((row) => (row.ready ? [] : row.name)).join(', ')
   const waits = ui.t('Ohne verbundenes Konto wartet der Entwurf unter Planen auf deine Freigabe.')
   const isAgreed = await ui.consent({
-    kind: 'autopilot',
+    kind,
     name,
     channels: namesOf(channels),
     times: [...times],
@@ -557,7 +562,8 @@ async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
   // After a lost answer, another word on automatic posting is still for that one.
   const { delivery: _delivery, autopilotConsent: _consent, autopilotAccounts: _accounts, ...wish } = input
   const automation = await madeOnce(wish, create, brandId)
-  if (brandId === activeId) await appSurface().navigate('automations')
+  // Whoever has opened a dialog meanwhile is not called away from it.
+  if (brandId === activeId && !isModalOpen()) await appSurface().navigate('automations')
   const facts = {
     name: automation.name || input.name,
     times: times.join(', '),
@@ -574,9 +580,31 @@ async function stopAutomation({ args, ui }: Run): Promise<ActionDone> {
   return done(isPlanned && ui.t('Automation pausiert. Bereits geplante Beiträge bleiben im Kalender.'))
 }
 
-async function continueAutomation({ args, ui, postingAgreed }: Run): Promise<ActionDone> {
+/**
+ * Whoever wants automatic posting on, where it waits for its owner, is asked for what it lacks, as after another account
+ * was connected, or told. Null where it doesn't wait.
+ */
+async function endPause(automation: ListedAutomation, run: Run): Promise<ActionDone | null> {
+  const { ui, postingAgreed } = run
+  const { id, channels } = automation
+  const lost = await findLostAccount(automation)
+  const pause = lost ? { status: 'paused', ...lost } : automation.lastAutopilot
+  const remedy = autopilotRemedy(pause)
+  const reason = remedy && autopilotPauseReason(pause)
+  if (!reason) return null
+  const text = ui.t(reason.key, reason.values)
+  if (remedy !== 'consent' || !mayBegin(channels)) return { text }
+  if (!(await beginPosting(id, run, 'resume'))) return { text, isDeclined: true }
+  postingAgreed.add(id)
+  return { text: deliveryText(true, channels, ui) }
+}
+
+async function continueAutomation(run: Run): Promise<ActionDone> {
+  const { args, ui, postingAgreed } = run
   const automation = await findAutomation(args.id)
   const { id, name, status, delivery, channels, slots } = automation
+  const pause = delivery === 'autopilot' && !postingAgreed.has(id) ? await endPause(automation, run) : null
+  if (pause?.isDeclined) return pause
   if (status !== 'active' && delivery === 'autopilot' && !postingAgreed.has(id)) {
     const question = { name, channels: namesOf(channels), times: [...slots.times], brand: '' }
     if (!(await ui.consent({ kind: 'resume', ...question }))) {
@@ -585,7 +613,7 @@ async function continueAutomation({ args, ui, postingAgreed }: Run): Promise<Act
     await findUnchanged(automation)
   }
   await resumeAutomation(id)
-  return done()
+  return pause ?? done()
 }
 
 /**
@@ -603,7 +631,8 @@ function onlyChanges(wish: JsonRecord, automation: ListedAutomation): JsonRecord
   return Object.fromEntries(Object.entries(wish).filter(([field]) => isChange(field)))
 }
 
-async function changeAutomation({ args: wish, ui, context, postingAgreed }: Run): Promise<ActionDone> {
+async function changeAutomation(run: Run): Promise<ActionDone> {
+  const { args: wish, ui, context, postingAgreed } = run
   const automation = await findAutomation(wish.id)
   const args = onlyChanges(wish, automation)
   const isOtherTemplate = args.templateIds !== undefined || args.templateId !== undefined
@@ -686,18 +715,26 @@ async function changeAutomation({ args: wish, ui, context, postingAgreed }: Run)
   const stays = await postsThatStay(automation, ui.t)
   // It also ends with a channel that was not agreed to.
   const isWished = args.autopilot === true || delivery === 'autopilot'
-  if (!isWished || updated.delivery === 'autopilot') return done(name + stays, id)
+  if (!isWished || updated.delivery === 'autopilot') {
+    // One that goes on is asked about there.
+    const pause = args.autopilot === true && args.paused !== false ? await endPause(automation, run) : null
+    return done([name, pause?.text].filter(Boolean).join(' · ') + stays, id)
+  }
   const begins = mayBegin(input.channels) && (await beginPosting(id, { ui, context }))
   if (begins) postingAgreed.add(id)
   return done(`${name} · ${deliveryText(begins, input.channels, ui)}${stays}`, id)
 }
 
 /** False after a no. */
-async function beginPosting(id: string, run: Pick<Run, 'ui' | 'context'>): Promise<boolean> {
+async function beginPosting(
+  id: string,
+  run: Pick<Run, 'ui' | 'context'>,
+  kind?: Posting['kind'],
+): Promise<boolean> {
   const automation = await findAutomation(id)
   const { channels, slots, workspaceId } = automation
   const brand = run.context.workspaces.find((each) => each.id === workspaceId) ?? { id: workspaceId }
-  const accounts = await agreedAccounts({ ...automation, times: slots.times, brand }, run)
+  const accounts = await agreedAccounts({ ...automation, times: slots.times, brand, kind }, run)
   if (!accounts) return false
   await findUnchanged(automation)
   await setAutomationAutopilot(id, { enabled: true, channels, accounts })
@@ -861,7 +898,8 @@ async function writePostText(editor: EditorSurface, text: string): Promise<strin
   const { edited, instagram, tiktok } = recordOf((await jsonRequest(path)).publishCopy)
   await jsonRequest(path, { edit: { instagram: text, tiktok: text } })
   const own = recordOf(edited)
-  return textForm(own.instagram ? instagram : own.tiktok ? tiktok : '')
+  const typed = [own.tiktok && tiktok, own.instagram && instagram].filter(Boolean).map(textForm)
+  return [...new Set(typed)].join(' · ')
 }
 
 async function isPlanned(editor: EditorSurface): Promise<boolean> {

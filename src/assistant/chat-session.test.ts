@@ -310,9 +310,12 @@ test('whoever goes to another brand instead of an answer finds the question in t
 
 test('a request that ends with its page is no failure on the way back', async () => {
   ask = () => Promise.reject(new AppError(UNREACHABLE))
-  openChat().say('Hallo')
+  const chat = openChat()
+  chat.say('Hallo')
   await new Promise((passed) => setTimeout(passed, 50))
   expect(openChat().getState().messages).toMatchObject([{ role: 'user', text: 'Hallo' }])
+  // What it still writes would be read by the next test.
+  await vi.waitUntil(() => chat.getState().busy === null)
 })
 
 test('each brand has its chat, and a run that opens another brand goes on there', async () => {

@@ -22,6 +22,12 @@ const posts = Array.from({ length: 18 }, (_, index): ResultPost => {
   }
 })
 
+const noon = { times: ['12:00'], weekdays: [1], timezone: 'UTC' }
+const following = (times: string[]) => ({
+  schedule: { ...noon, source: 'rhythm', times },
+  slots: { ...noon, source: 'rhythm' },
+  topics: { mode: 'list', list: [], theme: '' },
+})
 const sent: { path: string; body: JsonRecord }[] = []
 function serve(automation: JsonRecord, sync: JsonRecord = {}): void {
   const answers: Record<string, object> = {
@@ -30,7 +36,8 @@ function serve(automation: JsonRecord, sync: JsonRecord = {}): void {
     '/api/automations': {
       automations: [
         { id: 'a1', name: 'Daily tips', channels: ['tiktok'], ...automation },
-        { id: 'a2', name: 'Recipes', channels: ['tiktok'], schedule: { source: 'rhythm' } },
+        { id: 'a2', name: 'Recipes', channels: ['tiktok'], ...following([]) },
+        { id: 'a3', name: 'Lunch', channels: ['tiktok'], ...following(['12:00']) },
       ],
     },
     '/api/schedule': {
@@ -94,7 +101,11 @@ const own = { times: ['12:00'], weekdays: [1], timezone }
 const shared = { source: 'rhythm', times: [], weekdays: [], timezone: 'UTC' }
 for (const { name, schedule, yes, saves } of [
   { name: 'of its own', schedule: own, yes: true, saves: ['/api/automations/a1/update'] },
-  { name: 'of the brand', schedule: shared, yes: true, saves: ['/api/schedule/rhythm'] },
+  {
+    ...{ name: 'of the brand', schedule: shared, yes: true },
+    // For another automation, its owner had chosen noon.
+    saves: ['/api/automations/a3/update', '/api/schedule/rhythm'],
+  },
   { name: 'of its own, refused', schedule: own, yes: false, saves: [] },
 ]) {
   test(`times ${name} move to the best hour only after a yes`, async () => {
@@ -112,7 +123,9 @@ for (const { name, schedule, yes, saves } of [
     )
     expect(sent.map(({ path }) => path)).toEqual(saves)
     expect(sent.map(({ body }) => body.schedule ?? body)).toMatchObject(
-      saves.map(() => ({ times: ['18:00'], timezone })),
+      saves.map((path) =>
+        path.includes('a3') ? { ...noon, source: 'own' } : { times: ['18:00'], timezone },
+      ),
     )
   })
 }

@@ -1,4 +1,9 @@
-import { readAutomations, updateAutomation, withScheduleTimes } from '../clients/automations-client.ts'
+import {
+  automationInput,
+  readAutomations,
+  updateAutomation,
+  withScheduleTimes,
+} from '../clients/automations-client.ts'
 import { discoverHandoffFor } from '../clients/discover-handoff.ts'
 import { readResults, syncResults } from '../clients/results-client.ts'
 import { readSchedule, saveRhythm } from '../clients/schedule-client.ts'
@@ -234,13 +239,12 @@ export async function findUnchanged(asked: ListedAutomation): Promise<ListedAuto
   throw new AppError('Die Automation wurde inzwischen geändert. Versuch es noch einmal.')
 }
 
-/** The names of other automations that post at the brand's times of these channels. */
-async function followersOf(channels: readonly AutomationChannel[], id: string): Promise<string[]> {
+/** Other automations that post at the brand's times of these channels. */
+async function followersOf(channels: readonly AutomationChannel[], id: string): Promise<ListedAutomation[]> {
   const { automations } = await readAutomations()
   return automations
     .filter((other) => other.id !== id && other.schedule.source === 'rhythm')
     .filter((other) => other.channels.some((channel) => channels.includes(channel)))
-    .map(({ name }) => name)
 }
 
 async function applyBestTime({ args, ui }: ResultsRun): Promise<ActionDone> {
@@ -269,13 +273,21 @@ async function applyBestTime({ args, ui }: ResultsRun): Promise<ActionDone> {
     return { text: text + pausedText(automation) }
   }
   const zone = present.timezone || 'UTC'
-  const others = schedule.source === 'rhythm' ? await followersOf(channels, id) : []
+  /** One for which some of the brand's times were chosen would stand still without them: it keeps them as its own. */
+  const keepsTimes = ({ schedule: chosen, slots }: ListedAutomation) =>
+    slots.times.length > 0 && chosen.times.some((time) => !times.includes(time))
+  const followers = schedule.source === 'rhythm' ? await followersOf(channels, id) : []
+  const others = followers.filter((other) => !keepsTimes(other)).map((other) => other.name)
   const agreed = await ui.consent({ kind: 'times', name, current: [...present.times], times, zone, others })
   if (!agreed) return { text: t('Zeiten nicht geändert.'), isDeclined: true }
   const latest = await findUnchanged(automation)
   const { workspaceId } = latest
 
   if (schedule.source === 'rhythm') {
+    for (const other of (await followersOf(channels, id)).filter(keepsTimes)) {
+      const own = { ...automationInput(other), schedule: { ...other.slots, source: 'own' as const } }
+      await updateAutomation(other.id, own, { workspaceId })
+    }
     const { rhythms } = await readSchedule(workspaceId)
     for (const each of channels) {
       const usual = { weekdays: [0, 1, 2, 3, 4, 5, 6], cap: DEFAULT_CAPS[each], enabled: true }

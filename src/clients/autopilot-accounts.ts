@@ -1,8 +1,10 @@
 import type { AccountCheck, AccountProfile } from '../models/bridge/account-types.ts'
+import type { ListedAutomation } from '../models/planning/automation-views.ts'
 import { AutopilotPause, type AutopilotPauseCode } from '../models/planning/autopilot-state.ts'
 import { accountHandle } from '../models/publishing/account-handle.ts'
 import type { AccountTarget } from '../models/publishing/publication-types.ts'
-import type { PageBridge } from './desktop-bridge.ts'
+import { desktopBridge, type PageBridge } from './desktop-bridge.ts'
+import { getActiveWorkspace } from './workspace-scope.ts'
 
 // Which accounts a post may go to when nobody looks at it: only those that were agreed to and are signed in now.
 
@@ -117,4 +119,28 @@ export async function resolveAutopilotAccounts({
     targets[channel] = { profileId: profile.id, expectedHandle }
   }
   return targets
+}
+
+/** An account that was agreed to is gone: the automation's next post would only say so once it is made. */
+export async function findLostAccount({
+  channels,
+  workspaceId,
+  autopilot,
+}: ListedAutomation): Promise<AutopilotPause | null> {
+  const agreed = autopilot?.accounts ?? {}
+  try {
+    await resolveAutopilotAccounts({
+      // Without a name, only its earlier posts tell which account is meant.
+      channels: channels.filter((channel) => agreed[channel]),
+      workspaceId,
+      desktop: desktopBridge(),
+      brandAccounts: { ...getActiveWorkspace().channels },
+      consentAccounts: { ...agreed },
+      isAhead: true,
+    })
+    return null
+  } catch (error) {
+    const isKnown = error instanceof AutopilotPause && !['account-check', 'no-desktop'].includes(error.code)
+    return isKnown ? error : null
+  }
 }

@@ -4,7 +4,7 @@ import { isAnswerWrittenOn } from '../../clients/draft-reads.ts'
 import { mayAsk } from '../../clients/may-ask.ts'
 import { wishFor } from '../../clients/page-wishes.ts'
 import { activeWorkspaceId, lastingFetch } from '../../clients/workspace-scope.ts'
-import { closeDialogs } from '../../kit/modal-stack.ts'
+import { closeDialogs, isModalOpen } from '../../kit/modal-stack.ts'
 import type { AppSurface } from '../../models/assistant/assistant-surfaces.ts'
 import { clipLine, describeSlide } from '../../models/assistant/describe-slide.ts'
 import { AppError } from '../../models/core/app-error.ts'
@@ -108,8 +108,8 @@ export function createAssistantTools(app: AppController): AppSurface {
       const { page, draft: open } = app.get()
       const isStillThere =
         page === before.page && open.editor === before.draft.editor && open.topic === before.draft.topic
-      if (!isStillThere || activeWorkspaceId() !== app.workspace.id) return { savedId: draft.id }
-      await leaveDialogs()
+      if (!isStillThere || isModalOpen() || activeWorkspaceId() !== app.workspace.id)
+        return { savedId: draft.id }
       await commands.openDraft(draft)
       return { draftId: draft.id }
     },

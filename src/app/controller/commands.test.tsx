@@ -13,6 +13,7 @@ import {
   setActiveWorkspace,
 } from '../../clients/workspace-scope.ts'
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
+import { enterModalStack } from '../../kit/modal-stack.ts'
 import { ToastHost } from '../../kit/toasts.tsx'
 import { getCurrentLocale, setCurrentLocale } from '../../locales/translate.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
@@ -2000,6 +2001,18 @@ test('the assistant reads the open slideshow as it looks, and makes new ones fro
   expect(app.get().draft).toMatchObject({ topic: 'Slow evenings', template })
   // What was typed there has to make room.
   expect(await tools.makeMore({ title: 'Loud mornings' })).toBe('Slow evenings')
+})
+
+test('a slideshow that the assistant finishes while a dialog is open is kept, and the dialog stays', async () => {
+  await app.commands.openDraft(aDraft('d1', ['Open']))
+  service['templates/apply'] = () => ({ draft: aDraft('new', ['Made']) })
+  const stays = vi.fn(async () => false)
+  const closeDialog = enterModalStack(document.createElement('div'), stays)
+  const wish = { idea: 'Slow mornings', templateId: 'slow-mornings' }
+  const made = await createAssistantTools(app).createSlideshow(wish).finally(closeDialog)
+  expect(made).toEqual({ savedId: 'new' })
+  expect(stays).not.toHaveBeenCalled()
+  expect(titles()).toEqual(['Open'])
 })
 
 test('the assistant knows a slideshow by the name that pages show, and by what its first slide says', async () => {

@@ -1,11 +1,9 @@
 import { CircleSlash, Ellipsis, RotateCcw, TriangleAlert, Zap } from 'lucide'
 import { type JSX, useEffect, useState } from 'react'
-import { resolveAutopilotAccounts } from '../../../clients/autopilot-accounts.ts'
+import { findLostAccount } from '../../../clients/autopilot-accounts.ts'
 import { formatAutopilotSlot } from '../../../clients/autopilot-client.ts'
-import { desktopBridge } from '../../../clients/desktop-bridge.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { mayAsk } from '../../../clients/may-ask.ts'
-import { getActiveWorkspace } from '../../../clients/workspace-scope.ts'
 import { RecoveryButton } from '../../../features/ai/RecoveryButton.tsx'
 import { Button } from '../../../kit/Button.tsx'
 import { Chip } from '../../../kit/Chip.tsx'
@@ -20,7 +18,7 @@ import { type AutopilotAccounts, canPostByItself } from '../../../models/plannin
 import type { ListedAutomation } from '../../../models/planning/automation-views.ts'
 import {
   AUTOPILOT_PAUSE_MESSAGES,
-  AutopilotPause,
+  type AutopilotPause,
   autopilotPauseReason,
   autopilotRemedy,
 } from '../../../models/planning/autopilot-state.ts'
@@ -252,29 +250,12 @@ function RunLine({ automation, isBusy, onRetry }: AutomationCardProps) {
   return text ? <p className="automation-line">{t(text)}</p> : null
 }
 
-/** An account that was agreed to is gone: its next post would only say so once it is made. */
 function useLostAccount(automation: ListedAutomation, isOn: boolean): AutopilotPause | null {
   const [lost, setLost] = useState<AutopilotPause | null>(null)
   useEffect(() => {
     if (!isOn || !autopilotAvailable()) return setLost(null)
     let current = true
-    const { workspaceId, autopilot } = automation
-    const agreed = autopilot?.accounts ?? {}
-    resolveAutopilotAccounts({
-      // Without a name, only its earlier posts tell which account is meant.
-      channels: automation.channels.filter((channel) => agreed[channel]),
-      workspaceId,
-      desktop: desktopBridge(),
-      brandAccounts: { ...getActiveWorkspace().channels },
-      consentAccounts: { ...agreed },
-      isAhead: true,
-    }).then(
-      () => current && setLost(null),
-      (error: unknown) => {
-        const isKnown = error instanceof AutopilotPause && error.code !== 'account-check'
-        if (current) setLost(isKnown ? error : null)
-      },
-    )
+    void findLostAccount(automation).then((found) => current && setLost(found))
     return () => {
       current = false
     }
