@@ -349,14 +349,23 @@ test('a post that TikTok confirmed without its address is listed once, beside on
     channels: { tiktok: { status: 'published', confirmation: 'explicit-success', url: null, completedAt } },
   })
   await room.ask('/api/results/tiktok-studio', { handle: 'loma', profileId: 'p', rows })
-  const numbers = (await postsNow()).map(({ publicationId, metrics }: ResultPost) => [
-    publicationId,
-    metrics?.views,
-  ])
-  expect(numbers).toEqual([
+  const numbers = async () =>
+    (await postsNow()).map(({ publicationId, metrics }: ResultPost) => [publicationId, metrics?.views])
+  expect(await numbers()).toEqual([
     ['pub-1', 1200],
     [null, 50],
   ])
+
+  // The brand has a second account, and the one read last names the source.
+  await room.ask('/api/results/tiktok-studio', { handle: 'loma.two', profileId: 'p2', rows: [] })
+  expect(await numbers()).toEqual([['pub-1', 1200]])
+  await room.ask('/api/results/tiktok-studio', { handle: 'loma', profileId: 'p', rows })
+
+  const reportedAt = new Date(room.clock.now + 1000).toISOString()
+  const deletionReport = { reportedAt, source: 'user', channels: ['tiktok'] }
+  const deleted = { ...room.store.get('publication', 'pub-1'), id: 'pub-1', deletionReport }
+  room.store.put('publication', deleted)
+  expect(await numbers()).toEqual([[null, 50]])
 })
 
 test('a post that was never given a name of its own is known by its first words', async () => {

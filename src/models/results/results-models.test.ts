@@ -66,6 +66,17 @@ test('a channel that had posts only in the period before counts in the compariso
   expect(views.change).toEqual({ previous: 400, ratio: -0.25 })
 })
 
+test('numbers of a channel that nobody has read for days are not compared with the period before', () => {
+  const earlier = aPost({ publishedAt: daysAgo(40), periodBaseline: { 28: metrics(200) } })
+  const changeOf = (readDaysAgo: number) => {
+    const posts = [aPost({ publishedAt: daysAgo(20), observedAt: daysAgo(readDaysAgo) })]
+    const allPosts = [...posts, { ...earlier, observedAt: daysAgo(readDaysAgo + 10) }]
+    return buildKpis({ posts, allPosts, filters: { period: 28 }, nowMs: NOW }).metrics.views.change
+  }
+  expect(changeOf(1)).toMatchObject({ ratio: -0.5 })
+  expect(changeOf(9)).toBeNull()
+})
+
 test('an import that may have missed earlier posts is no base for a comparison', () => {
   const imported = aPost({ external: true, publishedAt: daysAgo(10) })
   const coverage = (complete: boolean) =>
