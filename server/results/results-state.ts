@@ -100,6 +100,13 @@ function thumbnailPath({ id, workspaceId, thumbnailUrl }: MetricObservation): st
   return `/api/results/thumbnail?id=${encodeURIComponent(id)}${brand}`
 }
 
+const isOnAccount = (
+  { channel, url, handle }: MetricObservation,
+  row: { channel: ResultPlatform; expectedHandle?: string | null },
+): boolean =>
+  channel === row.channel &&
+  (tiktokHandleFromUrl(url) ?? plainHandle(handle)) === plainHandle(row.expectedHandle)
+
 /** Whether a platform lists a post by the words of this publication. */
 function hasWordsOf(
   { channel, title }: MetricObservation,
@@ -352,29 +359,40 @@ export function createResultsState({
     deleted.forEach(forget)
     const confirmed = displayablePosts(published, workspaceId)
     const known = new Set(confirmed.map(({ channel, platformId }) => postKey(channel, platformId)))
+    const timed = [...listings].map(([key, listed]) => ({
+      key,
+      listed,
+      at: tiktokPostTime(listed.platformId, ms) ?? Date.parse(listed.publishedAt ?? ''),
+    }))
     /** Platforms often confirm a post without its address. Its account lists it, and would show it a second time. */
-    function withAddress<Row extends (typeof confirmed)[number]>(row: Row): Row {
+    function listingOf(row: (typeof confirmed)[number]) {
       const publication = byPublication.get(row.publicationId)
-      if (row.platformId || !publication) return row
-      const timeBetween = ({ platformId, publishedAt }: MetricObservation) =>
-        Math.abs(
-          (tiktokPostTime(platformId, ms) ?? Date.parse(publishedAt ?? '')) -
-            Date.parse(row.publishedAt ?? ''),
+      if (row.platformId || !publication) return undefined
+      const confirmedAt = Date.parse(row.publishedAt ?? '')
+      const distanceOf = ({ at }: (typeof timed)[number]) => Math.abs(at - confirmedAt)
+      const [nearest] = timed
+        .filter(
+          (candidate) =>
+            distanceOf(candidate) < LATE_MS &&
+            !known.has(candidate.key) &&
+            isOnAccount(candidate.listed, row) &&
+            hasWordsOf(candidate.listed, publication),
         )
-      const isSame = (listed: MetricObservation) =>
-        listed.channel === row.channel &&
-        timeBetween(listed) < LATE_MS &&
-        (tiktokHandleFromUrl(listed.url) ?? plainHandle(listed.handle)) === plainHandle(row.expectedHandle) &&
-        hasWordsOf(listed, publication)
-      const [found] = [...listings]
-        .filter(([key, listed]) => !known.has(key) && isSame(listed))
-        .sort(([, a], [, b]) => timeBetween(a) - timeBetween(b))
+        .sort((a, b) => distanceOf(a) - distanceOf(b))
+      return nearest && { ...nearest, distance: distanceOf(nearest) }
+    }
+    function withAddress<Row extends (typeof confirmed)[number]>(row: Row): Row {
+      const found = listingOf(row)
       if (!found) return row
-      const [key, { platformId, url }] = found
-      known.add(key)
+      known.add(found.key)
+      const { platformId, url } = found.listed
       return { ...row, platformId, url, measurable: true }
     }
-    const addressed = confirmed.map((row) => withAddress(row))
+    // Of several with the same words, one may be gone, and must not take the numbers of another.
+    const distances = new Map(confirmed.map((row) => [row, listingOf(row)?.distance ?? 0]))
+    const addressed = confirmed
+      .toSorted((a, b) => distances.get(a)! - distances.get(b)!)
+      .map((row) => withAddress(row))
     // Each post that is still there has found its own by now.
     for (const row of deleted) if (!row.platformId) forget(withAddress(row))
     const receipts = addressed.map((row): ResultPost => {

@@ -319,14 +319,22 @@ test('of two posts with the same words whose addresses Instagram didn’t name, 
     const instagram = { status: 'published', confirmation: 'explicit-success', completedAt: at(minutes + 1) }
     publish({ id: `pub-${views}`, captions: { instagram: 'Quiet mornings' }, channels: { instagram } })
   }
-  await sync('instagram')
-  const numbers = (await postsNow()).map(({ publicationId, metrics }: ResultPost) => [
-    publicationId,
-    metrics?.views,
-  ])
-  expect(numbers).toEqual([
+  const numbers = async () =>
+    (await sync('instagram')).state.posts.map(({ publicationId, metrics }: ResultPost) => [
+      publicationId,
+      metrics?.views,
+    ])
+  expect(await numbers()).toEqual([
     ['pub-300', 300],
     ['pub-200', 200],
+    ['pub-100', 100],
+  ])
+
+  // One is deleted on Instagram.
+  room.platforms.posts.splice(1, 1)
+  expect(await numbers()).toEqual([
+    ['pub-300', 300],
+    ['pub-200', undefined],
     ['pub-100', 100],
   ])
 })
