@@ -23,7 +23,7 @@ export const SORT_KEYS = ['date', ...METRIC_KEYS, 'score'] as const
 
 const DAY_MS = 86_400_000
 /** Accounts are read about once a day. */
-const MAX_READ_AGE_MS = 2 * DAY_MS
+export const MAX_READ_AGE_MS = 2 * DAY_MS
 const DEFAULT_METRICS: Record<ResultPlatform, MetricKey[]> = {
   tiktok: ['views', 'likes', 'comments', 'shares'],
   instagram: ['views', 'likes', 'comments', 'shares', 'saves'],

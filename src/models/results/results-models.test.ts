@@ -3,9 +3,9 @@ import { withAccountScores } from './account-scores.ts'
 import { automationProposal, bestPostingTimes } from './best-times.ts'
 import { buildHero } from './hero.ts'
 import { analyzeDimension, buildInsights, dimensionsFor } from './insights.ts'
-import type { PostMetrics, ResultPost } from './result-types.ts'
+import type { PlatformInfos, PostMetrics, ResultPost } from './result-types.ts'
 import { buildKpis, filterPosts, previousPeriodCoverage, sortPosts } from './results-model.ts'
-import { channelStatus, hasNotice } from './sync-status.ts'
+import { channelIssues, channelStatus, hasNotice } from './sync-status.ts'
 
 const NOW = Date.parse('2026-10-27T12:00:00Z')
 const DAY = 86_400_000
@@ -107,6 +107,20 @@ test('the status names the cause behind a failure', () => {
   expect(status({ status: 'error', sandbox: true })).toMatchObject({ status: 'sandbox', raw: 'error' })
   expect(status({ status: 'rate-limited', scopeMissing: ['video.list'] }).status).toBe('rate-limited')
   expect(status({ status: 'ok', scopeMissing: ['video.list'] }).status).toBe('scope-missing')
+})
+
+test('TikTok’s statistics page that gives nothing for days is told of, beside channels that are read', () => {
+  const platforms = (days: number): PlatformInfos => ({
+    tiktok: { connected: true, source: 'tiktok-studio', status: 'ok', lastOkAt: daysAgo(days) },
+    youtube: { connected: true, status: 'ok', lastOkAt: daysAgo(0) },
+  })
+  const issues = (days: number) =>
+    channelIssues(platforms(days), {}, NOW).map(({ channel, status }) => [channel, status])
+  expect(issues(1)).toEqual([['instagram', 'never-synced']])
+  expect(issues(9)).toEqual([
+    ['tiktok', 'not-refreshed'],
+    ['instagram', 'never-synced'],
+  ])
 })
 
 test('a sync is spoken of only when there is something to say', () => {
