@@ -274,6 +274,10 @@ test('posts made here are measured when the page opens, now and then, and never 
   room.clock.now += DAY_MS
   expect((await refresh()).results.instagram).toMatchObject({ status: 'account-mismatch', skipped: 1 })
   expect(room.platforms.calls).toHaveLength(asked)
+
+  // The account lists the post: it only had another name.
+  await sync('instagram')
+  expect((await refresh()).results.instagram).toEqual({ status: 'ok', saved: 1 })
 })
 
 test('a post whose person has deleted it doesn’t come back as one from elsewhere, unless the platform still has it', async () => {
