@@ -199,6 +199,16 @@ test('the usual hour is not the best one while posts at other times do better', 
   expect(bestPostingTimes([...rare, ...usual(2)]).slots).toMatchObject([{ hour: 18 }])
 })
 
+test('no time of an automation gives way to an hour that did worse than usual', () => {
+  const at = (hour: string, score: number) =>
+    Array.from({ length: 4 }, () => aPost({ publishedAt: `2026-01-10T${hour}:00:00Z`, score }))
+  const posts = [...at('07', 0.4), ...at('18', 2), ...at('12', 1.9)]
+  const times = (...current: string[]) =>
+    automationProposal({ schedule: { times: current } }, posts).proposal?.times
+  expect(times('18:00', '20:00', '21:00')).toEqual(['12:00', '18:00', '20:00'])
+  expect(times('07:00', '12:00', '18:00')).toEqual(['07:00', '12:00', '18:00'])
+})
+
 test('the best hour is a local one and beats the other hours', () => {
   const at = (time: string, score: number) => aPost({ publishedAt: `2026-01-10T${time}:00Z`, score })
   const posts = [
