@@ -100,13 +100,6 @@ function thumbnailPath({ id, workspaceId, thumbnailUrl }: MetricObservation): st
   return `/api/results/thumbnail?id=${encodeURIComponent(id)}${brand}`
 }
 
-const isOnAccount = (
-  { channel, url, handle }: MetricObservation,
-  row: { channel: ResultPlatform; expectedHandle?: string | null },
-): boolean =>
-  channel === row.channel &&
-  (tiktokHandleFromUrl(url) ?? plainHandle(handle)) === plainHandle(row.expectedHandle)
-
 /** Whether a platform lists a post by the words of this publication. */
 function hasWordsOf(
   { channel, title }: MetricObservation,
@@ -363,7 +356,16 @@ export function createResultsState({
       key,
       listed,
       at: tiktokPostTime(listed.platformId, ms) ?? Date.parse(listed.publishedAt ?? ''),
+      handle: tiktokHandleFromUrl(listed.url) ?? listed.handle,
     }))
+    const nameOf = (channel: string, profile: string | null, handle: string | null | undefined) =>
+      `${channel} ${profile} ${plainHandle(handle)}`
+    /** Every name that the account of a profile has had: platforms list its earlier posts under the present one. */
+    const names = new Set(
+      [...confirmed, ...deleted].map((row) => nameOf(row.channel, row.accountKey, row.expectedHandle)),
+    )
+    const { profileId, handle: presentName } = connectionOf.tiktok ?? {}
+    if (profileId) names.add(nameOf('tiktok', profileId, presentName))
     /** Platforms often confirm a post without its address. Its account lists it, and would show it a second time. */
     function listingOf(row: (typeof confirmed)[number]) {
       const publication = byPublication.get(row.publicationId)
@@ -375,7 +377,8 @@ export function createResultsState({
           (candidate) =>
             distanceOf(candidate) < LATE_MS &&
             !known.has(candidate.key) &&
-            isOnAccount(candidate.listed, row) &&
+            candidate.listed.channel === row.channel &&
+            names.has(nameOf(row.channel, row.accountKey, candidate.handle)) &&
             hasWordsOf(candidate.listed, publication),
         )
         .sort((a, b) => distanceOf(a) - distanceOf(b))

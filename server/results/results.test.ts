@@ -321,7 +321,14 @@ test('of two posts with the same words whose addresses Instagram didn’t name, 
       aPost('instagram', { id: `Cabc_${900 - views}`, publishedAt: at(minutes), views }),
     )
     const instagram = { status: 'published', confirmation: 'explicit-success', completedAt: at(minutes + 1) }
-    publish({ id: `pub-${views}`, captions: { instagram: 'Quiet mornings' }, channels: { instagram } })
+    // The account had another name at first.
+    const accountTargets = { instagram: { profileId: 'p', expectedHandle: minutes ? 'loma' : 'garden' } }
+    publish({
+      id: `pub-${views}`,
+      captions: { instagram: 'Quiet mornings' },
+      accountTargets,
+      channels: { instagram },
+    })
   }
   const numbers = async () =>
     (await sync('instagram')).state.posts.map(({ publicationId, metrics }: ResultPost) => [
@@ -363,6 +370,14 @@ test('a post that TikTok confirmed without its address is listed once, beside on
   await room.ask('/api/results/tiktok-studio', { handle: 'loma', profileId: 'p', rows })
   const numbers = async () =>
     (await postsNow()).map(({ publicationId, metrics }: ResultPost) => [publicationId, metrics?.views])
+  expect(await numbers()).toEqual([
+    ['pub-1', 1200],
+    [null, 50],
+  ])
+
+  // The account gets another name.
+  const renamed = rows.map((row) => ({ ...row, url: row.url.replace('@loma', '@loma.mornings') }))
+  await room.ask('/api/results/tiktok-studio', { handle: 'loma.mornings', profileId: 'p', rows: renamed })
   expect(await numbers()).toEqual([
     ['pub-1', 1200],
     [null, 50],
