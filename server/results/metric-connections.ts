@@ -72,6 +72,8 @@ export interface MetricConnection {
   /** The numbers that the desktop program reads; no interface is asked for them. */
   source?: 'tiktok-studio'
   lastImportAt?: string
+  /** With which the program posts there, too. */
+  profileId?: string | null
 }
 
 /** The brand's YouTube channels and the login that they are published with. */

@@ -128,10 +128,17 @@ export function createMetricSync({
     if (connection.source === 'tiktok-studio') {
       return { result: { status: 'fresh', at: connection.lastImportAt ?? null } }
     }
-    // A platform is never asked for another account's posts.
+    // A platform is never asked for another account's posts. Those that it lists are its own, whatever its name was.
     const handle = plainHandle(connection.handle)
+    const listed = new Set(
+      results
+        .observations(workspaceId)
+        .filter((each) => each.channel === channel && each.accountId === connection.accountId)
+        .map(({ platformId }) => platformId),
+    )
     const own = posts.filter(
-      ({ expectedHandle }) => !handle || !expectedHandle || plainHandle(expectedHandle) === handle,
+      ({ expectedHandle, platformId }) =>
+        !handle || !expectedHandle || plainHandle(expectedHandle) === handle || listed.has(platformId),
     )
     if (own.length === 0) {
       const code = 'account-mismatch'

@@ -154,13 +154,13 @@ export function displayablePosts(
 export function deletedPosts(
   publications: readonly ListedPublication[],
   workspaceId: string,
-): { channel: ResultPlatform; platformId: string | null; reportedAt: string }[] {
+): (ReceiptRow & { reportedAt: string })[] {
   return publications
     .filter((publication) => belongsToWorkspace(publication, workspaceId))
     .flatMap((publication) =>
       confirmedPosts(publication).flatMap((row) => {
         const reportedAt = deletedAt(publication, row)
-        return reportedAt === null ? [] : { channel: row.channel, platformId: row.platformId, reportedAt }
+        return reportedAt === null ? [] : { ...row, reportedAt }
       }),
     )
 }

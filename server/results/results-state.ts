@@ -332,51 +332,77 @@ export function createResultsState({
     const draftById = new Map(drafts().map((draft) => [draft.id, draft]))
     const record = results.refreshRecord(workspaceId)
 
-    const imported = new Map(
+    const isConnected = ({ channel, accountId }: MetricObservation) => accountId === accountOf(channel)
+    /** Of every account: a brand may have two on a channel, and only the one read last counts as connected. */
+    const listings = new Map(
       results
         .observations(workspaceId)
-        .filter(
-          ({ archived, channel, accountId }) => !archived && accountId && accountId === accountOf(channel),
+        .filter(({ archived, accountId }) => !archived && accountId)
+        .sort(
+          (a, b) => Number(isConnected(a)) - Number(isConnected(b)) || (a.observedAt < b.observedAt ? -1 : 1),
         )
         .map((observation) => [postKey(observation.channel, observation.platformId), observation]),
     )
-    for (const { channel, platformId, reportedAt } of deletedPosts(
-      [...published, ...removed()],
-      workspaceId,
-    )) {
+    const deleted = deletedPosts([...published, ...removed()], workspaceId)
+    function forget({ channel, platformId, reportedAt }: (typeof deleted)[number]): void {
       const key = postKey(channel, platformId)
       // Whatever the platform has listed since is still there.
-      if ((imported.get(key)?.observedAt ?? '') <= reportedAt) imported.delete(key)
+      if ((listings.get(key)?.observedAt ?? '') <= reportedAt) listings.delete(key)
     }
+    deleted.forEach(forget)
     const confirmed = displayablePosts(published, workspaceId)
     const known = new Set(confirmed.map(({ channel, platformId }) => postKey(channel, platformId)))
+    const timed = [...listings].map(([key, listed]) => ({
+      key,
+      listed,
+      at: tiktokPostTime(listed.platformId, ms) ?? Date.parse(listed.publishedAt ?? ''),
+      handle: tiktokHandleFromUrl(listed.url) ?? listed.handle,
+    }))
+    const nameOf = (channel: string, profile: string | null, handle: string | null | undefined) =>
+      `${channel} ${profile} ${plainHandle(handle)}`
+    /** Every name that the account of a profile has had: platforms list its earlier posts under the present one. */
+    const names = new Set(
+      [...confirmed, ...deleted].map((row) => nameOf(row.channel, row.accountKey, row.expectedHandle)),
+    )
+    const { profileId, handle: presentName } = connectionOf.tiktok ?? {}
+    if (profileId) names.add(nameOf('tiktok', profileId, presentName))
     /** Platforms often confirm a post without its address. Its account lists it, and would show it a second time. */
-    function withAddress(row: (typeof confirmed)[number]): typeof row {
+    function listingOf(row: (typeof confirmed)[number]) {
       const publication = byPublication.get(row.publicationId)
-      if (row.platformId || !publication) return row
-      const timeBetween = ({ platformId, publishedAt }: MetricObservation) =>
-        Math.abs(
-          (tiktokPostTime(platformId, ms) ?? Date.parse(publishedAt ?? '')) -
-            Date.parse(row.publishedAt ?? ''),
+      if (row.platformId || !publication) return undefined
+      const confirmedAt = Date.parse(row.publishedAt ?? '')
+      const distanceOf = ({ at }: (typeof timed)[number]) => Math.abs(at - confirmedAt)
+      const [nearest] = timed
+        .filter(
+          (candidate) =>
+            distanceOf(candidate) < LATE_MS &&
+            !known.has(candidate.key) &&
+            candidate.listed.channel === row.channel &&
+            names.has(nameOf(row.channel, row.accountKey, candidate.handle)) &&
+            hasWordsOf(candidate.listed, publication),
         )
-      const isSame = (listed: MetricObservation) =>
-        listed.channel === row.channel &&
-        timeBetween(listed) < LATE_MS &&
-        (tiktokHandleFromUrl(listed.url) ?? plainHandle(listed.handle)) === plainHandle(row.expectedHandle) &&
-        hasWordsOf(listed, publication)
-      const [found] = [...imported]
-        .filter(([key, listed]) => !known.has(key) && isSame(listed))
-        .sort(([, a], [, b]) => timeBetween(a) - timeBetween(b))
+        .sort((a, b) => distanceOf(a) - distanceOf(b))
+      return nearest && { ...nearest, distance: distanceOf(nearest) }
+    }
+    function withAddress<Row extends (typeof confirmed)[number]>(row: Row): Row {
+      const found = listingOf(row)
       if (!found) return row
-      const [key, { platformId, url }] = found
-      known.add(key)
+      known.add(found.key)
+      const { platformId, url } = found.listed
       return { ...row, platformId, url, measurable: true }
     }
-    const receipts = confirmed.map(withAddress).map((row): ResultPost => {
+    // Of several with the same words, one may be gone, and must not take the numbers of another.
+    const distances = new Map(confirmed.map((row) => [row, listingOf(row)?.distance ?? 0]))
+    const addressed = confirmed
+      .toSorted((a, b) => distances.get(a)! - distances.get(b)!)
+      .map((row) => withAddress(row))
+    // Each post that is still there has found its own by now.
+    for (const row of deleted) if (!row.platformId) forget(withAddress(row))
+    const receipts = addressed.map((row): ResultPost => {
       const key = postKey(row.channel, row.platformId)
       const snapshot = newest.get(key)
       const draft = draftById.get(row.draftId)
-      const observation = row.platformId ? imported.get(key) : undefined
+      const observation = row.platformId ? listings.get(key) : undefined
       const base: ResultPost = {
         ...row,
         ...draftFactsOf(belongsToWorkspace(draft, workspaceId) ? draft : null, formatName),
@@ -390,9 +416,9 @@ export function createResultsState({
       }
       return observation ? mergeObservation(base, observation) : base
     })
-    for (const { channel, platformId } of receipts) imported.delete(postKey(channel, platformId))
+    for (const { channel, platformId } of receipts) listings.delete(postKey(channel, platformId))
 
-    const allImported = [...imported.values()]
+    const allImported = [...listings.values()].filter(isConnected)
     const handles = brandHandles(published)
     const brandById = new Map(brands().map((brand) => [brand.id, brand]))
     const brandOf = perPlatform((channel) => {

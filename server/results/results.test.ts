@@ -274,6 +274,10 @@ test('posts made here are measured when the page opens, now and then, and never 
   room.clock.now += DAY_MS
   expect((await refresh()).results.instagram).toMatchObject({ status: 'account-mismatch', skipped: 1 })
   expect(room.platforms.calls).toHaveLength(asked)
+
+  // The account lists the post: it only had another name.
+  await sync('instagram')
+  expect((await refresh()).results.instagram).toEqual({ status: 'ok', saved: 1 })
 })
 
 test('a post whose person has deleted it doesn’t come back as one from elsewhere, unless the platform still has it', async () => {
@@ -317,16 +321,31 @@ test('of two posts with the same words whose addresses Instagram didn’t name, 
       aPost('instagram', { id: `Cabc_${900 - views}`, publishedAt: at(minutes), views }),
     )
     const instagram = { status: 'published', confirmation: 'explicit-success', completedAt: at(minutes + 1) }
-    publish({ id: `pub-${views}`, captions: { instagram: 'Quiet mornings' }, channels: { instagram } })
+    // The account had another name at first.
+    const accountTargets = { instagram: { profileId: 'p', expectedHandle: minutes ? 'loma' : 'garden' } }
+    publish({
+      id: `pub-${views}`,
+      captions: { instagram: 'Quiet mornings' },
+      accountTargets,
+      channels: { instagram },
+    })
   }
-  await sync('instagram')
-  const numbers = (await postsNow()).map(({ publicationId, metrics }: ResultPost) => [
-    publicationId,
-    metrics?.views,
-  ])
-  expect(numbers).toEqual([
+  const numbers = async () =>
+    (await sync('instagram')).state.posts.map(({ publicationId, metrics }: ResultPost) => [
+      publicationId,
+      metrics?.views,
+    ])
+  expect(await numbers()).toEqual([
     ['pub-300', 300],
     ['pub-200', 200],
+    ['pub-100', 100],
+  ])
+
+  // One is deleted on Instagram.
+  room.platforms.posts.splice(1, 1)
+  expect(await numbers()).toEqual([
+    ['pub-300', 300],
+    ['pub-200', undefined],
     ['pub-100', 100],
   ])
 })
@@ -349,14 +368,31 @@ test('a post that TikTok confirmed without its address is listed once, beside on
     channels: { tiktok: { status: 'published', confirmation: 'explicit-success', url: null, completedAt } },
   })
   await room.ask('/api/results/tiktok-studio', { handle: 'loma', profileId: 'p', rows })
-  const numbers = (await postsNow()).map(({ publicationId, metrics }: ResultPost) => [
-    publicationId,
-    metrics?.views,
-  ])
-  expect(numbers).toEqual([
+  const numbers = async () =>
+    (await postsNow()).map(({ publicationId, metrics }: ResultPost) => [publicationId, metrics?.views])
+  expect(await numbers()).toEqual([
     ['pub-1', 1200],
     [null, 50],
   ])
+
+  // The account gets another name.
+  const renamed = rows.map((row) => ({ ...row, url: row.url.replace('@loma', '@loma.mornings') }))
+  await room.ask('/api/results/tiktok-studio', { handle: 'loma.mornings', profileId: 'p', rows: renamed })
+  expect(await numbers()).toEqual([
+    ['pub-1', 1200],
+    [null, 50],
+  ])
+
+  // The brand has a second account, and the one read last names the source.
+  await room.ask('/api/results/tiktok-studio', { handle: 'loma.two', profileId: 'p2', rows: [] })
+  expect(await numbers()).toEqual([['pub-1', 1200]])
+  await room.ask('/api/results/tiktok-studio', { handle: 'loma', profileId: 'p', rows })
+
+  const reportedAt = new Date(room.clock.now + 1000).toISOString()
+  const deletionReport = { reportedAt, source: 'user', channels: ['tiktok'] }
+  const deleted = { ...room.store.get('publication', 'pub-1'), id: 'pub-1', deletionReport }
+  room.store.put('publication', deleted)
+  expect(await numbers()).toEqual([[null, 50]])
 })
 
 test('a post that was never given a name of its own is known by its first words', async () => {

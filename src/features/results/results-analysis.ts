@@ -110,7 +110,7 @@ export function resultsAssistantSummary(
     topPosts: topPosts(posts, 'score', 5).map(topPostOf),
     syncIssues: PLATFORM_IDS.map((channel) => ({
       channel,
-      status: channelStatus({ channel, platforms: state.platforms }).status,
+      status: channelStatus({ channel, platforms: state.platforms, nowMs: options.nowMs }).status,
     })).filter(({ status }) => !['ok', 'running', 'not-connected'].includes(status)),
   }
   const isTooLong = () => new TextEncoder().encode(JSON.stringify(summary)).length > SUMMARY_MAX_BYTES

@@ -141,7 +141,13 @@ export function proposedAutomationTimes(
   )
   const collected = distinctTimes(fitting)
   if (collected.length === 0) return null
-  const times = collected.slice(0, Math.max(1, current.length)).sort()
+  const wanted = collected.slice(0, Math.max(1, current.length))
+  const good = distinctTimes(fitting.filter(({ medianScore }) => medianScore >= 1))
+  const present = current.filter((time) => !wanted.includes(time))
+  // Of few hours that are known, the last may be one that did badly. No present time gives way to it.
+  const times = wanted
+    .map((time) => (good.includes(time) || current.includes(time) ? time : (present.shift() ?? time)))
+    .sort()
   return { times, same: times.join() === [...current].sort().join() }
 }
 

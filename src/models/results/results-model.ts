@@ -22,6 +22,8 @@ export const MIN_SCORED_POSTS = 6
 export const SORT_KEYS = ['date', ...METRIC_KEYS, 'score'] as const
 
 const DAY_MS = 86_400_000
+/** Accounts are read about once a day. */
+export const MAX_READ_AGE_MS = 2 * DAY_MS
 const DEFAULT_METRICS: Record<ResultPlatform, MetricKey[]> = {
   tiktok: ['views', 'likes', 'comments', 'shares'],
   instagram: ['views', 'likes', 'comments', 'shares', 'saves'],
@@ -203,7 +205,8 @@ export function buildKpis({
   const { period, platform } = normalizeFilters(filters)
   const scope = platformsIn(posts, platform)
   const coverage = previousPeriodCoverage({ allPosts, platforms, filters, nowMs })
-  const previous = coverage.covered ? previousPeriodPosts(allPosts, filters, nowMs) : []
+  const before = coverage.covered ? previousPeriodPosts(allPosts, filters, nowMs) : []
+  const previous = areReadLately([...posts, ...before], allPosts, nowMs) ? before : []
 
   function kpi(key: MetricKey): Kpi {
     const isProvided = ({ channel }: { channel: ResultPlatform }) =>
@@ -235,6 +238,19 @@ export function buildKpis({
     period,
     coverage,
   }
+}
+
+/** What a channel has posted and reached since it was last read is unknown: that would look like a fall. */
+function areReadLately(
+  compared: readonly ResultPost[],
+  allPosts: readonly ResultPost[],
+  nowMs: number,
+): boolean {
+  const readAt = new Map<ResultPlatform, string>()
+  for (const { channel, observedAt } of allPosts) {
+    if (observedAt && observedAt > (readAt.get(channel) ?? '')) readAt.set(channel, observedAt)
+  }
+  return compared.every(({ channel }) => !(nowMs - Date.parse(readAt.get(channel) ?? '') > MAX_READ_AGE_MS))
 }
 
 function engagementOf(posts: readonly ResultPost[]): Engagement {

@@ -3,9 +3,9 @@ import { withAccountScores } from './account-scores.ts'
 import { automationProposal, bestPostingTimes } from './best-times.ts'
 import { buildHero } from './hero.ts'
 import { analyzeDimension, buildInsights, dimensionsFor } from './insights.ts'
-import type { PostMetrics, ResultPost } from './result-types.ts'
+import type { PlatformInfos, PostMetrics, ResultPost } from './result-types.ts'
 import { buildKpis, filterPosts, previousPeriodCoverage, sortPosts } from './results-model.ts'
-import { channelStatus, hasNotice } from './sync-status.ts'
+import { channelIssues, channelStatus, hasNotice } from './sync-status.ts'
 
 const NOW = Date.parse('2026-10-27T12:00:00Z')
 const DAY = 86_400_000
@@ -66,6 +66,17 @@ test('a channel that had posts only in the period before counts in the compariso
   expect(views.change).toEqual({ previous: 400, ratio: -0.25 })
 })
 
+test('numbers of a channel that nobody has read for days are not compared with the period before', () => {
+  const earlier = aPost({ publishedAt: daysAgo(40), periodBaseline: { 28: metrics(200) } })
+  const changeOf = (readDaysAgo: number) => {
+    const posts = [aPost({ publishedAt: daysAgo(20), observedAt: daysAgo(readDaysAgo) })]
+    const allPosts = [...posts, { ...earlier, observedAt: daysAgo(readDaysAgo + 10) }]
+    return buildKpis({ posts, allPosts, filters: { period: 28 }, nowMs: NOW }).metrics.views.change
+  }
+  expect(changeOf(1)).toMatchObject({ ratio: -0.5 })
+  expect(changeOf(9)).toBeNull()
+})
+
 test('an import that may have missed earlier posts is no base for a comparison', () => {
   const imported = aPost({ external: true, publishedAt: daysAgo(10) })
   const coverage = (complete: boolean) =>
@@ -96,6 +107,20 @@ test('the status names the cause behind a failure', () => {
   expect(status({ status: 'error', sandbox: true })).toMatchObject({ status: 'sandbox', raw: 'error' })
   expect(status({ status: 'rate-limited', scopeMissing: ['video.list'] }).status).toBe('rate-limited')
   expect(status({ status: 'ok', scopeMissing: ['video.list'] }).status).toBe('scope-missing')
+})
+
+test('TikTok’s statistics page that gives nothing for days is told of, beside channels that are read', () => {
+  const platforms = (days: number): PlatformInfos => ({
+    tiktok: { connected: true, source: 'tiktok-studio', status: 'ok', lastOkAt: daysAgo(days) },
+    youtube: { connected: true, status: 'ok', lastOkAt: daysAgo(0) },
+  })
+  const issues = (days: number) =>
+    channelIssues(platforms(days), {}, NOW).map(({ channel, status }) => [channel, status])
+  expect(issues(1)).toEqual([['instagram', 'never-synced']])
+  expect(issues(9)).toEqual([
+    ['tiktok', 'not-refreshed'],
+    ['instagram', 'never-synced'],
+  ])
 })
 
 test('a sync is spoken of only when there is something to say', () => {
@@ -172,6 +197,16 @@ test('the usual hour is not the best one while posts at other times do better', 
   const usual = (score: number) => Array.from({ length: 6 }, () => at('18:00', score))
   expect(bestPostingTimes([...rare, ...usual(0.5)]).slots).toEqual([])
   expect(bestPostingTimes([...rare, ...usual(2)]).slots).toMatchObject([{ hour: 18 }])
+})
+
+test('no time of an automation gives way to an hour that did worse than usual', () => {
+  const at = (hour: string, score: number) =>
+    Array.from({ length: 4 }, () => aPost({ publishedAt: `2026-01-10T${hour}:00:00Z`, score }))
+  const posts = [...at('07', 0.4), ...at('18', 2), ...at('12', 1.9)]
+  const times = (...current: string[]) =>
+    automationProposal({ schedule: { times: current } }, posts).proposal?.times
+  expect(times('18:00', '20:00', '21:00')).toEqual(['12:00', '18:00', '20:00'])
+  expect(times('07:00', '12:00', '18:00')).toEqual(['07:00', '12:00', '18:00'])
 })
 
 test('the best hour is a local one and beats the other hours', () => {

@@ -6,7 +6,7 @@ import {
   type PlatformInfos,
   type ResultPlatform,
 } from './result-types.ts'
-import { storedStatus } from './results-model.ts'
+import { MAX_READ_AGE_MS, storedStatus } from './results-model.ts'
 
 // How fresh each platform's numbers are, and what to do when they aren't.
 
@@ -107,19 +107,28 @@ export function statusCause(status: ChannelSyncStatus, info: PlatformInfo = {}):
   return status
 }
 
+/** Why TikTok's statistics page gives no newer numbers, the desktop program says when it is asked to read them. */
+function isLeftUnread({ source, status, lastOkAt }: PlatformInfo, nowMs: number): boolean {
+  const age = nowMs - Date.parse(lastOkAt ?? '')
+  return source === 'tiktok-studio' && status === 'ok' && age > MAX_READ_AGE_MS
+}
+
 export function channelStatus({
   channel,
   platforms = {},
   live = {},
+  nowMs = Date.now(),
 }: {
   channel: ResultPlatform
   platforms?: PlatformInfos
   live?: Partial<Record<ResultPlatform, LiveSync>>
+  nowMs?: number
 }): ChannelSync {
   const current = live[channel]
   const info = platforms[channel]
   if (current?.status === 'running') return { status: 'running', code: null, saved: null }
   if (!current && !info) return { status: 'never-synced', code: null, saved: null }
+  if (!current && isLeftUnread(info!, nowMs)) return { status: 'not-refreshed', code: null, saved: null }
   const status = current ? current.status : storedStatus(info!)
   const { code, saved, partial } = current ?? info?.sync ?? {}
   const known = { code: code || null, saved: saved ?? null, partial: Boolean(partial) }
@@ -131,13 +140,15 @@ export function channelStatus({
 export function channelIssues(
   platforms: PlatformInfos,
   live: Partial<Record<ResultPlatform, LiveSync>> = {},
+  nowMs = Date.now(),
 ): (ChannelSync & { channel: ResultPlatform })[] {
-  return PLATFORM_IDS.map((channel) => ({ channel, ...channelStatus({ channel, platforms, live }) })).filter(
-    ({ channel, status, code }) => {
-      const isOffered = status !== 'not-connected' || platforms[channel]?.configured !== false
-      return status !== 'ok' && status !== 'running' && code !== NO_NUMBERS && isOffered
-    },
-  )
+  return PLATFORM_IDS.map((channel) => ({
+    channel,
+    ...channelStatus({ channel, platforms, live, nowMs }),
+  })).filter(({ channel, status, code }) => {
+    const isOffered = status !== 'not-connected' || platforms[channel]?.configured !== false
+    return status !== 'ok' && status !== 'running' && code !== NO_NUMBERS && isOffered
+  })
 }
 
 /** What brings a brand its first numbers; nothing does where all are asked and there are none yet. */
