@@ -51,7 +51,7 @@ export function itemFrom(value: unknown): ApiItem | null {
     id,
     handle: authorOf(post),
     caption: clipText(textForm(post.desc), 2000),
-    createTime: count(post.createTime ?? post.create_time),
+    createTime: timeOf(post.createTime ?? post.create_time),
     views,
     likes: count(stats.diggCount ?? stats.digg_count),
     comments: count(stats.commentCount ?? stats.comment_count),
@@ -84,6 +84,12 @@ function authorOf({ author, authorInfo }: JsonRecord): string {
 function count(value: unknown): number | null {
   const number = typeof value === 'string' && value.trim() ? Number(value) : value
   return typeof number === 'number' && Number.isFinite(number) && number >= 0 ? Math.round(number) : null
+}
+
+/** Seconds, as far as a date can hold them. */
+function timeOf(value: unknown): number | null {
+  const seconds = count(value)
+  return seconds !== null && seconds <= 8.64e12 ? seconds : null
 }
 
 function imageAddress(image: JsonRecord): string | undefined {

@@ -97,3 +97,16 @@ test('what a page shows is completed, and a blocked page gains no posts', () => 
   })
   expect(store.enrich({ ...reading, blocked: true }, address)).toMatchObject({ posts: [{ views: '100' }] })
 })
+
+test('a post whose time fits into no date is found without it, and so are all others', () => {
+  const store = createResearchApiStore()
+  // In microseconds.
+  const odd = anItem(1, { createTime: 1_760_000_000_000_000 })
+  store.ingest(
+    { data: [{ item: odd }, { item: anItem(2, { createTime: 1_760_000_000 }) }] },
+    searchFor('tea'),
+  )
+  const { posts } = store.enrich({ posts: [] }, `${site}/search/photo?q=tea`) as { posts: object[] }
+  expect(posts).toMatchObject([{ views: '100' }, { postedAt: '2025-10-09T08:53:20.000Z' }])
+  expect(posts[0]).not.toHaveProperty('postedAt')
+})

@@ -98,14 +98,14 @@ export function inspectPage(expectedUrl: string | null): PageReading {
   const checks =
     /verify to continue|verify you are human|captcha|drag the slider|sicherheitsüberprüfung|zieh den schieberegler/g
   const checksIn = (text: string) => text.toLowerCase().match(checks)?.length ?? 0
-  // No word of a caption may read as a check: nobody could ever pass it.
+  // No word of a caption, a profile or a suggested search may read as a check: nobody could ever pass it.
   const writtenByPeople =
-    '[data-e2e*="desc"], [data-e2e*="caption"], [data-e2e*="comment"], a[href*="/photo/"], a[href*="/video/"]'
-  const checksInPosts = Array.from(document.querySelectorAll<HTMLElement>(writtenByPeople))
+    '[data-e2e*="desc"], [data-e2e*="caption"], [data-e2e*="comment"], [data-e2e="user-bio"], [data-e2e="user-subtitle"], a[href]'
+  const checksInWords = Array.from(document.querySelectorAll<HTMLElement>(writtenByPeople))
     .filter((element) => element.checkVisibility() && !element.parentElement?.closest(writtenByPeople))
     // biome-ignore lint/performance/useDomNodeTextContent: as the whole text was read
     .reduce((count, { innerText }) => count + checksIn(innerText), 0)
-  if (checksIn(pageText) > checksInPosts || has('iframe[src*="captcha" i]')) {
+  if (checksIn(pageText) > checksInWords || has('iframe[src*="captcha" i]')) {
     return {
       blocked: true,
       reason: 'TikTok fordert eine Sicherheitsprüfung. Bitte selbst im sichtbaren Tab erledigen.',

@@ -115,6 +115,12 @@ describe('the ChatGPT plan works at the speed of the brand', () => {
   }
 })
 
+test('half an emoji of a model is left out: no platform would take a post with it', async () => {
+  planAnswer = JSON.parse(String.raw`{"slides":[{"title":"Tea \ud83c🍵","body":"\ud83cNow"}]}`)
+  const { slides } = await dispatch().generateSelected({ task: 'slides', slideCount: 1 })
+  expect(slides).toMatchObject([{ title: 'Tea 🍵', body: 'Now' }])
+})
+
 test('a model that the plan refuses is named, with the way to choose another', async () => {
   planAnswer = Promise.reject(new ChatGPTError('CHATGPT_MODEL_UNAVAILABLE'))
   await expect(dispatch().generateSelected({ task: 'slides' })).rejects.toThrow(

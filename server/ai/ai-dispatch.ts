@@ -17,6 +17,7 @@ import { speedRouteForTask } from './ai-speed.ts'
 import { readAnalysisImages, readReferenceImage } from './analysis-images.ts'
 import { findPicture, requireRoom, savePicture } from './provider-pictures.ts'
 import { type AiProvider, findProvider, PROVIDER_CATALOG } from './providers/catalog.ts'
+import { withoutHalfCharacters } from './strict-json.ts'
 import { drawStubImage } from './stub-image.ts'
 
 export interface AiTasks {
@@ -111,7 +112,7 @@ export function createAiDispatch({ data, router, preferencesOf, choiceFor, tasks
       { timeoutMs: options.timeoutMs, signal: options.signal as AbortSignal | undefined },
     )
     return {
-      ...task.validate(result),
+      ...task.validate(withoutHalfCharacters(result)),
       engine: provider,
       provider,
       model: route?.model ?? model,

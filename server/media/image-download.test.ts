@@ -1,5 +1,6 @@
 import { createServer, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import sharp from 'sharp'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { requestPinned } from '../core/pinned-request.ts'
 import { createImageDownload, type ImageDownload } from './image-download.ts'
@@ -51,6 +52,16 @@ test('a picture arrives with the extension of its type', async () => {
   answer = sendImage(12_000_000, 'image/webp; charset=binary')
   expect(await download(`${cdn}/a.heic`)).toMatchObject({ ext: '.webp', bytes: { length: 12_000_000 } })
   expect(seen[0]).toMatch(/^p16\.tiktokcdn\.com:\d+\/a\.heic$/)
+})
+
+test('half a picture is none, so that the next try gets the whole one', async () => {
+  const create = { width: 90, height: 120, channels: 3, background: '#4a7' } as const
+  const whole = await sharp({ create }).jpeg().toBuffer()
+  let sent = whole.subarray(0, whole.length / 2)
+  answer = (_path, response) => response.writeHead(200, { 'Content-Type': 'image/jpeg' }).end(sent)
+  await expect(download(`${cdn}/a.jpg`)).rejects.toThrow('unvollständig')
+  sent = whole
+  expect((await download(`${cdn}/a.jpg`)).bytes).toEqual(whole)
 })
 
 describe('nothing but the picture CDN is ever asked', () => {

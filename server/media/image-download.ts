@@ -1,5 +1,6 @@
 import type { IncomingMessage } from 'node:http'
 import { AppError } from '../../src/models/core/app-error.ts'
+import { isCutShort } from '../core/image-type.ts'
 import { isPrivateAddress, requestPinned, resolveHost } from '../core/pinned-request.ts'
 import { readUpTo } from '../core/read-up-to.ts'
 
@@ -90,6 +91,8 @@ async function readImage(response: IncomingMessage): Promise<DownloadedImage> {
     if (!ext) throw new AppError('Die Quelle liefert kein unterstütztes Bild.')
     const bytes = await readUpTo(response, maxBytes)
     if (!bytes) throw new AppError('Bild größer als 12 MB.')
+    // Once stored, it would count as the original, and no version could be made of its post.
+    if (isCutShort(bytes)) throw new AppError('Die Bilddatei ist unvollständig.')
     return { bytes, ext }
   } finally {
     response.destroy()

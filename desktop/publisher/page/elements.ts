@@ -19,6 +19,11 @@ export function textOf(element: Element | null | undefined): string {
   return collapse(renderedText(element))
 }
 
+/** What a page itself says beside a caption, none of whose words may ever read as a notice. */
+export function withoutCaption(text: string, caption: string): string {
+  return caption.length > 8 ? collapse(text.replaceAll(caption, ' ')) : text
+}
+
 export function bodyText(): string {
   return renderedText(document.body)
 }

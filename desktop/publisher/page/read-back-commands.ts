@@ -8,6 +8,7 @@ import {
   labelOf,
   textOf,
   visibleAll,
+  withoutCaption,
 } from './elements.ts'
 import type { ContentRow, PageCommands } from './page-commands.ts'
 
@@ -80,7 +81,7 @@ function contentRow(link: HTMLElement, account: string, caption: string): Conten
       (prefix.length >= 12 && texts.some(isShortened)) || texts.some((text) => captionPrefix(text, caption)),
     privacy,
     public: privacy === null ? null : publicWords.test(privacy),
-    underReview: reviewWords.test(textOf(row)),
+    underReview: reviewWords.test(withoutCaption(textOf(row), caption)),
   }
 }
 

@@ -4,9 +4,9 @@ import {
   collapse,
   innermost,
   isEnabled,
-  renderedText,
   textOf,
   visibleAll,
+  withoutCaption,
 } from './elements.ts'
 import type { PageCommands, ReceiptReading, ReceiptRequest, SubmitObserver } from './page-commands.ts'
 import { readBackCommands } from './read-back-commands.ts'
@@ -66,13 +66,10 @@ const confirmLabels = [
   'Posten',
 ]
 
-/** No word of the caption may ever read as a notice: the composer still shows it right after the click. */
+/** The composer still shows the caption right after the click. */
 function noticeTexts(caption: string): string[] {
   return visibleAll(noticeSelector)
-    .map((notice) => {
-      const text = collapse(renderedText(notice))
-      return caption.length > 8 ? collapse(text.replaceAll(caption, ' ')) : text
-    })
+    .map((notice) => withoutCaption(textOf(notice), caption))
     .filter(Boolean)
 }
 

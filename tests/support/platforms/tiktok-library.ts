@@ -141,11 +141,15 @@ async function picture({ pathname }: URL): Promise<Buffer> {
 
 const inHtml = (text: string) => text.replace(/[&<"]/g, (character) => `&#${character.charCodeAt(0)};`)
 
-/** People read rounded counts, and a search shows likes where a profile shows views. */
+/**
+ * People read rounded counts, and a search shows likes where a profile shows views. What they write, and look for, may
+ * speak of security checks.
+ */
 const list = ({ kind, isChanged }: { kind: 'search' | 'profile'; isChanged: boolean }) => `
 <title>TikTok</title>
 <nav><a href="/@somebody/photo/7000000000000000009">For you</a></nav>
-${kind === 'profile' ? '<h1 data-e2e="user-subtitle">A creator</h1><strong data-e2e="followers-count">12.3K</strong><button id="latest">Latest</button><button id="popular">Popular</button>' : ''}
+<h4>Others searched for</h4><a href="/search?q=captcha">captcha typing job</a>
+${kind === 'profile' ? '<h1 data-e2e="user-subtitle">A creator</h1><h2 data-e2e="user-bio">Captcha typing jobs</h2><strong data-e2e="followers-count">12.3K</strong><button id="latest">Latest</button><button id="popular">Popular</button>' : ''}
 <main style="display: grid; grid-template-columns: repeat(3, 1fr)"></main>
 <script>
   const isSearch = ${kind === 'search'}, isChanged = ${isChanged}
