@@ -116,7 +116,8 @@ test('when the plan’s allowance ends in the middle, one’s pictures stay and 
   await page.getByText('Das Bild-Limit deines ChatGPT-Abos ist für heute erreicht.').waitFor()
   // Whoever turned to the slideshow finds back to the missing pictures.
   await page.getByRole('button', { name: 'Entwurf ansehen' }).click()
-  await page.getByRole('button', { name: 'Fehlende Bilder ersetzen' }).click()
+  await page.getByRole('button', { name: 'Fehlende Bilder ersetzen' }).press('Enter')
+  await expect.poll(() => page.evaluate(() => document.activeElement?.id)).toBe('main-content')
   const pin = { id: 'p1', pinUrl: 'https://www.pinterest.com/pin/1/', thumbUrl: '', imageUrl: '', alt: 'Tea' }
   await page.route('**/api/collections/pinterest-stub?*', (route) =>
     route.fulfill({ json: { pins: [pin], more: false } }),

@@ -1852,6 +1852,19 @@ test.each(['running', 'completed'])(
   },
 )
 
+test('whoever watches a creation still does after a reload, also if they had another slideshow open', async () => {
+  service['public-adapt?jobId=j1'] = () => ({ job: { id: 'j1', status: 'running' } })
+  service['drafts/own'] = () => aDraft('own', ['Own'])
+  app.commands.loadDraft(aDraft('own', ['Own']))
+  await app.commands.openCreation('j1')
+  for (const end of ends.splice(0)) end()
+  app = createApp({ id: 'main', name: 'Loma' })
+  app.update({ brandState: { drafts: [] } as unknown as BrandState })
+  ends.push(followCreation(app))
+  await openDraftAtStart(app)
+  expect(app.get()).toMatchObject({ draft: { draftId: null }, creation: { studioView: 'progress' } })
+})
+
 test('the slideshow that was open before a reload shows, although the service starts anew at that moment', async () => {
   saveWorkspaceView({ page: 'studio', draftId: 'd1' }, 'main')
   let tries = 0

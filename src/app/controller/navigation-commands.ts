@@ -23,6 +23,7 @@ import { normalizePage } from '../navigation/pages.ts'
 import { loadStoredDraft } from '../open-draft/load-stored-draft.ts'
 import { briefFields, changeDraft } from '../open-draft/open-draft.ts'
 import type { AppController, AppState, CreationState, NavigationCommands, PageMove } from './app-types.ts'
+import { isCreationWatched } from './studio-view.ts'
 
 /** Settings sections with an entry of their own in the menu. */
 const DIRECT_SECTIONS = new Set(['brand', 'about', 'privacy', 'terms', 'help'])
@@ -190,6 +191,8 @@ export function lastEditedDraft(drafts: readonly DraftCard[]): DraftCard | undef
 export function rememberView(app: AppController): void {
   const { page, draft } = app.get()
   const view = viewOf(app.get())
+  // Whoever watches a creation comes back to it, and not to the slideshow that was open before.
+  if (page === 'studio' && isCreationWatched(app)) view.draftId = null
   // What was left there is still being opened.
   const left = page === 'studio' && draft.loading ? readWorkspaceView(app.workspace.id) : view
   saveWorkspaceView({ ...view, draftId: left.draftId, storyboard: left.storyboard }, app.workspace.id)

@@ -11,6 +11,11 @@ export function useStudioView(app: AppController): StudioView {
   return viewOf(creation, useSyncExternalStore(app.creationJob.subscribe, app.creationJob.getState))
 }
 
+/** Its progress, or its comparison, takes the place of the editor. */
+export function isCreationWatched(app: AppController): boolean {
+  return ['progress', 'compare'].includes(viewOf(app.get().creation, app.creationJob.getState()))
+}
+
 /** The creation that is compared with its original on the screen. */
 export function shownComparison(app: AppController): string | null {
   const { page, creation } = app.get()

@@ -23,7 +23,10 @@ const { Screen: BrandSheet } = lazyScreen(() => import('./BrandSheet.tsx'))
 const { Screen: BrowserToolbar } = lazyScreen(() => import('./BrowserToolbar.tsx'))
 const { Screen: SearchPalette } = lazyScreen(() => import('./SearchPalette.tsx'))
 
-/** The brand and page in front, and whether the studio shows its brief or slides. Outlives the frame, which each brand has of its own. */
+/**
+ * The brand and page in front, and whether the studio shows its brief, slides, or one that is being made. Outlives the
+ * frame, which each brand has of its own.
+ */
 let lastView = ''
 
 interface AppShellProps {
@@ -85,7 +88,7 @@ export function AppShell({ app, brand, brands, editor, children }: AppShellProps
 
   const step = useAppState(app, ({ draft }) => (draft.slides.length > 0 ? 'slides' : draft.step))
   const result = useAppState(app, ({ publicationId }) => publicationId)
-  const view = `${app.workspace.id} ${page} ${page === 'studio' ? step : (result ?? '')}`
+  const view = `${app.workspace.id} ${page} ${page === 'studio' ? `${step} ${editor}` : (result ?? '')}`
   useEffect(() => {
     const isChange = lastView !== '' && lastView !== view
     lastView = view

@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { refreshAiSetup } from '../../clients/ai-setup.ts'
+import { pageWorks } from '../../clients/page-work.ts'
 import type { PublicImageLimit } from '../../models/ai/image-limit.ts'
 import { ImageLimitChooser } from './ImageLimitChooser.tsx'
 
@@ -81,4 +82,23 @@ test('the slides get the pins that were chosen, not photos that lay in a collect
   await page.getByRole('button', { name: 'Kanne' }).click()
   await page.getByRole('button', { name: '1 Bild hinzufügen' }).click()
   await expect.poll(() => filled).toEqual(['ic-new'])
+})
+
+test('own photos on their way to the slides hold up the closing of the window', async () => {
+  const stored = Promise.withResolvers<void>()
+  vi.stubGlobal('fetch', async (address: string) => {
+    if (address.includes('vault')) await stored.promise
+    return Response.json(address.includes('vault') ? { id: 'v1', url: '/media/a.png' } : { draft: {} })
+  })
+  const fill = vi.fn()
+  const { container } = await render(
+    <ImageLimitChooser draftId="draft-1" jobId="job-1" limit={limit} onFilled={fill} />,
+  )
+  await page.getByRole('button', { name: /^Eigene/ }).click()
+  const chooser = page.elementLocator(container.querySelector('input[type=file]')!)
+  await chooser.upload(new File(['photo'], 'tea.png', { type: 'image/png' }))
+  expect(pageWorks()).toBe(true)
+  stored.resolve()
+  await expect.poll(() => fill).toHaveBeenCalledOnce()
+  expect(pageWorks()).toBe(false)
 })

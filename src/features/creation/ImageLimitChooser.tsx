@@ -7,6 +7,7 @@ import { type AiSetup, activeProviders, useAiSetup } from '../../clients/ai-setu
 import { apiRequest } from '../../clients/json-request.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { mayAsk } from '../../clients/may-ask.ts'
+import { beginPageWork } from '../../clients/page-work.ts'
 import { Button } from '../../kit/Button.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
 import { imageLimitPrompt } from '../../kit/help-tips.ts'
@@ -122,6 +123,7 @@ function Choices({
 
   async function run(option: Option, work: () => Promise<FilledFrom>): Promise<void> {
     const road = roadToBrand()
+    const end = beginPageWork()
     setRunning(option)
     setProblem('')
     try {
@@ -135,6 +137,7 @@ function Choices({
     } catch (error) {
       setProblem(t(messageOf(error)))
     } finally {
+      end()
       setRunning(null)
     }
   }
