@@ -1,6 +1,6 @@
 import './tokens.css'
 import type { JSX } from 'react'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { BottomSheet } from './floating/BottomSheet.tsx'
@@ -40,6 +40,24 @@ test('a toast goes when its time is over, and pointing at it stops the clock', a
   await vi.advanceTimersByTimeAsync(10_000)
   expect(gone).toHaveBeenCalledExactlyOnceWith('timeout')
   await expect.element(toast('Saved')).not.toBeInTheDocument()
+})
+
+test('what is said while nobody sees the window waits for them', async () => {
+  const look = (hidden: boolean) => {
+    Object.defineProperty(document, 'hidden', { value: hidden, configurable: true })
+    document.dispatchEvent(new Event('visibilitychange'))
+  }
+  onTestFinished(() => look(false))
+  await render(<ToastHost />)
+  look(true)
+  showToast({ id: 'a', message: 'Replaced', duration: 50_000 })
+  await expect.element(toast('Replaced')).toBeVisible()
+  await vi.advanceTimersByTimeAsync(100_000)
+  await expect.element(toast('Replaced')).toBeVisible()
+  look(false)
+  await clockStands(false)
+  await vi.advanceTimersByTimeAsync(60_000)
+  await expect.element(toast('Replaced')).not.toBeInTheDocument()
 })
 
 test('a fourth toast pushes out the oldest; the same id shows once, at the newest place', async () => {

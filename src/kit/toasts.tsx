@@ -1,6 +1,6 @@
 import './toasts.css'
 import { Check, CircleAlert, Info, TriangleAlert, X } from 'lucide'
-import { type FocusEvent, type JSX, useEffect, useRef, useState } from 'react'
+import { type FocusEvent, type JSX, useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { createPortal } from 'react-dom'
 import { useLocale } from '../clients/LocaleProvider.tsx'
 import { useClearOfButtons } from './clear-of-buttons.ts'
@@ -54,13 +54,20 @@ export function ToastHost(): JSX.Element | null {
 /** "Changed · ⌘Z to undo" tells a finger only what has changed. */
 const withoutKeys = (text: string) => (isTouchScreen() ? text.replace(/ · [^·]*⌘[^·]*$/, '') : text)
 
+function subscribeSight(listener: () => void): () => void {
+  document.addEventListener('visibilitychange', listener)
+  return () => document.removeEventListener('visibilitychange', listener)
+}
+
 export function ToastItem({ toast }: { toast: Toast }): JSX.Element {
   const { t } = useLocale()
   const { id, token, duration, tone, message, values, title, action } = toast
   const subject = toast.name ?? (title && t(title))
   const [hovered, setHovered] = useState(false)
   const [focused, setFocused] = useState(false)
-  const paused = hovered || focused
+  // Whoever turned to another window must still find what was replaced meanwhile, and its "Undo".
+  const unseen = useSyncExternalStore(subscribeSight, () => document.hidden)
+  const paused = hovered || focused || unseen
   useTimeout({ id, token, duration, paused })
 
   const focusLeft = (event: FocusEvent) => {
@@ -121,7 +128,7 @@ function ToneMark({ tone }: { tone: Toast['tone'] }): JSX.Element {
   return <Icon icon={tone === 'warn' ? TriangleAlert : Info} size={17} />
 }
 
-/** Closes the toast when its time is over; pointing at it or working in it stops the clock. */
+/** Closes the toast when its time is over. */
 function useTimeout({
   id,
   token,

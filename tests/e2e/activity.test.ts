@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { presenceScript } from '../../desktop/standin/presence.ts'
 import { makePost } from '../support/make-post.ts'
 import { closeBrowser, openPage } from '../support/open-page.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
@@ -123,6 +124,24 @@ test('a row leads to its very own thing, or says where that has gone', async () 
   // What the page was narrowed to gives way.
   await page.getByRole('listitem').filter({ hasText: 'Clear sky' }).getByText('Open post').click()
   await page.getByRole('heading', { name: 'Clear sky' }).waitFor()
+})
+
+test('the program may close once its slideshow is no longer made, though nobody has seen the window since', async () => {
+  const ask = (body: object) =>
+    service.request('/api/public-adapt', { body, headers: { Origin: service.url } })
+  const { job } = (await ask({ idea: 'Quiet harbours', generateImages: true })).body
+  const { page } = await openPage(service.url, {
+    prepare: (window) =>
+      window.addInitScript(() => {
+        const setEditorState = async (state: object) => Object.assign(window, { editorState: state })
+        Object.assign(window, { vazuvedDesktop: { setEditorState } })
+      }),
+  })
+  const isBusy = () => page.evaluate('editorState?.busy')
+  await expect.poll(isBusy).toBe(true)
+  await page.evaluate(presenceScript({ visible: false, focused: false }))
+  await ask({ action: 'cancel', jobId: job.id })
+  await expect.poll(isBusy).toBe(false)
 })
 
 test('of two slideshows in the making, one that is stopped without a connection stops once it is back', async () => {

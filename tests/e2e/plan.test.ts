@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type { Locator, Page, Route } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { presenceScript } from '../../desktop/standin/presence.ts'
 import { openDocumentStore } from '../../server/core/document-store.ts'
 import type { ScheduleJob } from '../../src/models/planning/schedule-job.ts'
 import { saveDemoDrafts } from '../support/demo-drafts.ts'
@@ -1214,5 +1215,22 @@ test('a missed post is told of while another brand is open, too, and found from 
   await window.getByRole('button', { name: /^Activity · needs you/i }).click()
   await window.getByRole('dialog', { name: 'Activity' }).getByText('What the tide forgot').waitFor()
   expect(await brands.getAttribute('aria-description')).toBeNull()
+  await window.close()
+})
+
+test('what is planned goes out though nobody has seen the window since it opened, or the service was away just then', async () => {
+  const { page: window } = await openPage(service.url, {
+    async prepare(unseen) {
+      await addDesktop(unseen, service, { tiktok: 'published', instagram: 'published' })
+      await unseen.addInitScript(presenceScript({ visible: false, focused: false }))
+      await unseen.route('**/api/state?*', (route) => route.abort())
+    },
+  })
+  await window.getByText('Can’t reach Radarez').first().waitFor()
+  await window.unroute('**/api/state?*')
+  const looks = window.waitForRequest('**/api/schedule/claim')
+  // The service tells of it.
+  await makePost(service, newTitle())
+  await looks
   await window.close()
 })

@@ -14,7 +14,8 @@ const SLOW_START = 'Deine Marke lädt länger als sonst. Wir verbinden neu …'
 
 /**
  * Keeps the brand's state fresh until the returned function is called: at once after a change that the service
- * reports, else from time to time, and never while the page is hidden.
+ * reports, else from time to time. Once it has been read, it rests while nobody sees the page: planned posts go out
+ * without that, but not before.
  */
 export function followBrandState(app: AppController): () => void {
   const ended = new AbortController()
@@ -25,13 +26,15 @@ export function followBrandState(app: AppController): () => void {
   let lastChange = ''
   let readAt = Date.now()
 
+  const isResting = () => ended.signal.aborted || (loadedOnce && document.hidden)
+
   function schedule(delayMs: number): void {
     clearTimeout(timer)
-    if (!ended.signal.aborted && !document.hidden) timer = setTimeout(tick, delayMs)
+    if (!isResting()) timer = setTimeout(tick, delayMs)
   }
 
   async function tick(): Promise<void> {
-    if (ended.signal.aborted || reading || (loadedOnce && document.hidden)) return
+    if (reading || isResting()) return
     // A running creation is followed by questions of its own, which tell more and sooner. Others may run beside it.
     const restMs = creationRuns(app) ? readAt + REREAD_MS - Date.now() : 0
     if (loadedOnce && restMs > 0) return schedule(restMs)
@@ -75,7 +78,7 @@ export function followBrandState(app: AppController): () => void {
 
   function onVisibility(): void {
     clearTimeout(timer)
-    if (!document.hidden) void tick()
+    void tick()
   }
 
   document.addEventListener('visibilitychange', onVisibility)

@@ -19,10 +19,12 @@ export function useDesktopEditorState(app: AppController): void {
     let lastSent = ''
     const report = () => {
       const { creates, sends } = lastNews()
+      // While nobody sees the page, only the service tells that its creation has ended.
+      const runs = creationRuns(app) && creates !== false
       const state = {
-        ...editorState(app),
+        ...editorState(app, runs),
         ...(isKeptByBrowser(app) && { kept: true }),
-        ...(creates === true && !creationRuns(app) && { elsewhere: true }),
+        ...(creates === true && !runs && { elsewhere: true }),
         ...(Array.isArray(sends) && sends.length > 0 && { sends }),
         brand: activeWorkspaceId(),
       }
@@ -53,7 +55,7 @@ function isKeptByBrowser(app: AppController): boolean {
   return isBriefStarted(app.get().draft) || hasUnsavedDrafts(localStorage)
 }
 
-function editorState(app: AppController): EditorState {
+function editorState(app: AppController, creates: boolean): EditorState {
   const { draft } = app.get()
   return {
     // An idea is there again at the next start.
@@ -68,6 +70,6 @@ function editorState(app: AppController): EditorState {
       draft.saving > 0 ||
       draft.uploading > 0 ||
       app.creationJob.getState().submitting ||
-      creationRuns(app),
+      creates,
   }
 }

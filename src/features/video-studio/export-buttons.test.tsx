@@ -239,3 +239,11 @@ test.for(states)('a video $state', async ({ state, exports = [], meanwhile, says
   await press(main)
   await expect.poll(comesOf[main]!).toBe(true)
 })
+
+test('a video is made though nobody sees its window, where pictures wait', async () => {
+  vi.spyOn(document, 'hidden', 'get').mockReturnValue(true)
+  vi.spyOn(OffscreenCanvas.prototype, 'convertToBlob').mockReturnValue(new Promise(() => {}))
+  await openStudio('unseen')
+  await press(START)
+  await reads('Video fertig')
+})
