@@ -248,8 +248,7 @@ export function createDesktopClaims({ store, publications, queue, video, takePla
   /** A post that had stopped, with all that it has yet to send; other posts have taken the rest. */
   function reopen(publication: StoredPublication, taken: readonly string[] = []): StoredPublication {
     const channels = unsentChannels(publication).filter((channel) => !taken.includes(channel))
-    const resumed = reopened(publication, resumeList(publication, { channels }), {})
-    return { ...resumed, resumedHash: publications.presentHash(publication) }
+    return reopened(publication, resumeList(publication, { channels }), {})
   }
 
   /** The Short may outlive the run that it belongs to. Once it is replaced, its newest one is meant. */

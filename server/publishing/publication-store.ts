@@ -104,7 +104,7 @@ export function createPublicationStore(
     channels: readonly SlideshowChannelId[],
   ): ListedPublication['slideshow'] {
     const current = currentDraft(publication)
-    const resumedHash = publication.resumeImmutable && publication.resumedHash
+    const { resumedHash } = publication
     const isChangedSince = Boolean(resumedHash) && resumedHash !== presentHash(publication)
     if (isFixed(publication, channels) && !isChangedSince) return undefined
     if (!current || current.trashedAt) return 'away'

@@ -1,7 +1,7 @@
 import { readdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
 import type { DesktopClaim, PhotoManifest } from '../../src/models/publishing/desktop-run.ts'
@@ -725,14 +725,27 @@ test.for(['before', 'after'])(
   },
 )
 
-/** Gives a time to what one channel has yet to get of a post. */
-async function planRest(draft = aDraft()): Promise<string> {
+/** What goes out as it was reviewed, whatever its slideshow looks like. */
+const fixed = {
+  'the rest of a post': (id: string) => id,
+  // Its accounts could not be checked, so it never started.
+  'the rest of a post that was to go on at once': (id: string, fingerprint: string) =>
+    room.publisher.desktopResume(id, { fingerprint, confirm: CONFIRMATIONS.resume }).id,
+  'a repetition': async (id: string, fingerprint: string) => {
+    const wish = { fingerprint, confirm: CONFIRMATIONS.republish, contentReviewed: true }
+    const requestId = crypto.randomUUID()
+    return (await room.publisher.republish(id, { ...wish, requestId, channels: ['tiktok'] })).id
+  },
+}
+
+/** Gives it a time, after a first attempt that left one channel out. */
+async function planFixed(what: keyof typeof fixed, draft = aDraft()): Promise<string> {
   const publication = await prepare()
-  const { id } = publication
   const claim = room.claim(publication)
   post(claim, 'instagram')
   report(claim, 'tiktok', 'blocked')
   room.store.put('draft', draft)
+  const id = await fixed[what](publication.id, String(publication.fingerprint))
   const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
   const { reviewToken } = room.store.get<StoredPublication>('publication', id) as StoredPublication
   room.publisher.schedule(id, { reviewToken, scheduledAt, mode: 'auto-at-slot' })
@@ -740,24 +753,26 @@ async function planRest(draft = aDraft()): Promise<string> {
 }
 const trashedAt = '2026-03-01T00:00:00.000Z'
 
-test.each([
-  { change: 'edited', changed: aDraft({ slides: [{ title: 'Anders' }, { title: 'Zweite' }] }) },
-  // As while it waits for a sign-in.
-  { change: 'thrown away', changed: aDraft({ trashedAt }) },
-])(
-  'the rest of a post that was given a time waits for its owner once its slideshow is $change, and no longer when that is undone',
-  async ({ changed }) => {
-    const id = await planRest()
-    expect(room.publisher.isStillReviewed(id)).toBe(true)
-    room.store.put('draft', changed)
-    expect(room.publisher.isStillReviewed(id)).toBe(false)
-    room.store.put('draft', aDraft())
-    expect(room.publisher.isStillReviewed(id)).toBe(true)
-  },
-)
+describe.each(Object.keys(fixed) as (keyof typeof fixed)[])('%s that was given a time', (what) => {
+  test.each([
+    { change: 'edited', changed: aDraft({ slides: [{ title: 'Anders' }, { title: 'Zweite' }] }) },
+    // As while it waits for a sign-in.
+    { change: 'thrown away', changed: aDraft({ trashedAt }) },
+  ])(
+    'waits for its owner once its slideshow is $change, and no longer when that is undone',
+    async ({ changed }) => {
+      const id = await planFixed(what)
+      expect(room.publisher.isStillReviewed(id)).toBe(true)
+      room.store.put('draft', changed)
+      expect(room.publisher.isStillReviewed(id)).toBe(false)
+      room.store.put('draft', aDraft())
+      expect(room.publisher.isStillReviewed(id)).toBe(true)
+    },
+  )
 
-test('the rest of a post whose slideshow was in the trash already when it was given a time goes out', async () => {
-  expect(room.publisher.isStillReviewed(await planRest(aDraft({ trashedAt })))).toBe(true)
+  test('goes out if its slideshow was in the trash already', async () => {
+    expect(room.publisher.isStillReviewed(await planFixed(what, aDraft({ trashedAt })))).toBe(true)
+  })
 })
 
 test.each([

@@ -452,6 +452,7 @@ export function createPublisher({
         scheduledAt: new Date(at).toISOString(),
         scheduleMode: isAutomatic ? 'auto-at-slot' : 'review-at-due-time',
         wantedAt: null,
+        resumedHash: publications.presentHash(publication),
       }
       return store.transaction(() => {
         const saved = publications.save(scheduled)

@@ -302,6 +302,7 @@ function republished(
     youtubeDeletionReport,
     resumeImmutable,
     resumeChannels,
+    resumedHash,
     trashedAt,
     recoveryDesktopTokenHash,
     lastDesktopEvent,

@@ -88,6 +88,7 @@ export default {
   'Deine geänderten Zeiten gehen verloren.': 'The times you changed will be lost.',
   'Gelten für alles, was du planst, und für deine Automationen.': 'They apply to everything you schedule and to your automations.',
   'Höchstens pro Tag': 'Maximum per day',
+  'Was an einem Tag darüber hinaus schon geplant ist, bleibt ungesendet.': 'Anything scheduled beyond that on a day stays unsent.',
   'Keine Zeiten': 'No times',
   'Pro Kanal. Gilt für alles, was du planst, und für deine Automationen.': 'Per channel. Applies to everything you schedule and to your automations.',
   'Schon geplante Beiträge behalten ihren Termin. Nichts wird dadurch gesendet.': 'Posts already scheduled keep their time. This does not send anything.',

@@ -181,6 +181,8 @@ export class PublisherWorld {
   private edition = 0
   /** Which edit each post shows, by its id. */
   private readonly editions = new Map<string, number>()
+  /** How the slideshow looked when a post got its time, or was to. */
+  private readonly plannedVersions = new Map<string, number[]>()
   private readonly sentAsShown = new Set<string>()
   /** Whether the desktop program keeps losing its own record of what it sent. */
   private readonly isMoved: boolean
@@ -653,6 +655,8 @@ export class PublisherWorld {
         case 'plan': {
           const slotAt = new Date(this.clock + (2 + Math.floor(this.random() * 40)) * minute).toISOString()
           this.lifted.delete(id)
+          // An answer may get lost, and the time is set all the same.
+          this.plannedVersions.set(id, [...(this.plannedVersions.get(id) ?? []), this.version])
           // The plan shows an unclear post at its first time, and moves that.
           const unclear = this.store
             .list<{ id: string; publicationId?: string; state?: string }>('schedule-job')
@@ -706,6 +710,7 @@ export class PublisherWorld {
     const answer = await work()
     // What is thrown away loses its time, also when it is restored at once.
     if ((step === 'cancel' || step === 'trash') && answer.ok) this.lifted.add(id)
+    if (step === 'plan' && answer.ok) this.plannedVersions.set(id, [this.version])
     if (step === 'stop' && answer.ok) this.stopped.add(id)
     if (!answer.ok) this.say(`  refused: ${answer.body.error ?? answer.body.code}`)
     if (isPhone) await this.servePhone()
@@ -993,6 +998,9 @@ export class PublisherWorld {
         return
       }
       this.say('  . a planned post is due')
+      if (!this.plannedVersions.get(id)?.includes(this.version)) {
+        throw new Wrong('a planned post goes out although its slideshow has been edited since')
+      }
       report({ outcome: 'started' })
       await this.run(claim)
     } catch (error) {

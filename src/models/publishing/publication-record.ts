@@ -111,7 +111,7 @@ export interface StoredPublication extends Omit<Publication, 'accountTargets' | 
   resumeChannels?: SlideshowChannelId[] | null
   /** Goes on with the reviewed files and texts, whatever became of the draft. */
   resumeImmutable?: boolean | null
-  /** The slideshow as it looked when its owner gave the rest of the post a time. An edit since then holds that up. */
+  /** The slideshow as it looked when the post got its time. A change since then also holds up what is sent as reviewed. */
   resumedHash?: string | null
   /** Recognises late results of a run that was cut off. */
   recoveryDesktopTokenHash?: string | null

@@ -234,6 +234,11 @@ export function PostingTimesEditor({
           type="number"
           className="posting-times-cap"
           label={t('Höchstens pro Tag')}
+          hint={
+            cap < storedOf(channel).cap
+              ? t('Was an einem Tag darüber hinaus schon geplant ist, bleibt ungesendet.')
+              : undefined
+          }
           min={1}
           max={20}
           value={String(cap)}
