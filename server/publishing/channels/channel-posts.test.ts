@@ -423,6 +423,13 @@ test('a Pinterest account that has another name since gets its post, and the pos
   expect(await service().start(aPost({ channel: 'pinterest' }))).toMatchObject({ status: 'published' })
 })
 
+test('a pin on a board that somebody else shares counts, and ends no sign-in', async () => {
+  const body = { id: '901', board_owner: { username: 'friend' }, is_owner: true }
+  platforms.disturb('/pins', { status: 201, body })
+  expect(await service().start(aPost({ channel: 'pinterest' }))).toMatchObject({ status: 'published' })
+  expect(store.get('api-channel-connection', 'main:pinterest')).toMatchObject({ status: 'connected' })
+})
+
 test('every channel shows a text to its end', async () => {
   const texts = [
     '3 * 4 = [12], #1 of (all) <b>_tricks_</b> ~ {a|b} \\ @home # #herbst\n\nhttps://example.com/a_(b)?c=d#e. Ende',
