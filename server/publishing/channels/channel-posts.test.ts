@@ -494,6 +494,15 @@ test('a LinkedIn that has ended our version asks for an update, not for other sl
   expect([status, error]).toMatchObject(['blocked', { code: 'version' }])
 })
 
+test.each([
+  ['duplicate', { message: 'BadRequestResponseException: Content is a duplicate of urn:li:share:701' }],
+  ['text-too-long', { code: 'FIELD_LENGTH_TOO_LONG', message: 'ShareCommentary exceeded 3000' }],
+])('what LinkedIn says of a post that it refuses is told: %s', async (code, body) => {
+  platforms.disturb('/rest/posts', { status: 422, body: { status: 422, ...body } })
+  const { status, error } = await service().start(aPost({ channel: 'linkedin' }))
+  expect([status, error]).toMatchObject(['blocked', { code }])
+})
+
 test('a Pinterest app that may not create pins yet is named, and its sign-in stays good', async () => {
   const message = 'Apps with Trial access may not create Pins in production.'
   platforms.disturb('/pins', { status: 403, body: { code: 29, message } })
