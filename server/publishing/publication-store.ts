@@ -11,7 +11,7 @@ import { hadOwnFilm, isSamePostedFilm } from '../../src/models/video/posted-film
 import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import type { CopyState } from './copy/publish-copy.ts'
-import { normalizePublishCopy } from './copy/publish-copy-rules.ts'
+import { normalizePublishCopy, PUBLISH_COPY_FIELDS } from './copy/publish-copy-rules.ts'
 import { hasVideo } from './publication-glue.ts'
 import type { VideoServices } from './video-services.ts'
 
@@ -165,16 +165,20 @@ export function createPublicationStore(
     hasEarlierTexts(publication) {
       const { draftId, createdAt, captions, tiktokTitle, channels } = publication
       const state = copiesById(store.cachedList<CopyState>('publish-copy-state')).get(draftId)
-      const isTypedSince = Object.values(state?.typed ?? {}).some(({ at }) => at > Date.parse(createdAt))
+      const written = PUBLISH_COPY_FIELDS.filter(
+        (field) => (state?.typed?.[field]?.at ?? 0) > Date.parse(createdAt),
+      )
       // What is typed while a post waits is kept beside its slideshow.
       const copy =
-        isTypedSince && (state?.pending ?? normalizePublishCopy(currentDraft(publication)?.publishCopy))
+        written.length > 0 && (state?.pending ?? normalizePublishCopy(currentDraft(publication)?.publishCopy))
       if (!copy) return false
       const isOther = (channel: 'tiktok' | 'instagram') =>
+        (written.includes(channel) || written.includes('hashtags')) &&
         composeCaption(copy[channel], copy.hashtags) !== captions?.[channel]
+      const hasOtherTitle = written.includes('title') && copy.title.trim() !== tiktokTitle
       const takesTitle = Boolean(channels.tiktok || publication.youtubeEnabled)
       return (
-        (takesTitle && (copy.title !== tiktokTitle || isOther('tiktok'))) ||
+        (takesTitle && (hasOtherTitle || isOther('tiktok'))) ||
         (Boolean(channels.instagram) && isOther('instagram'))
       )
     },

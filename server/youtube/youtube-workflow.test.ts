@@ -313,6 +313,23 @@ test('a Short that fails after its owner took the stop back does not read as sto
   expect(room.workflow.history()[0]).not.toHaveProperty('cancelled')
 })
 
+test('a Short that YouTube had refused before its owner stopped the other channels still says why', async () => {
+  const room = await openRoom()
+  youtube.treatment.mood = ({ name }) => (name.includes('/upload/') ? { status: 403 } : undefined)
+  const post = room.publication(
+    beside({
+      status: 'publishing',
+      startedAt: new Date().toISOString(),
+      channels: { tiktok: channel('submitting') },
+    }),
+  )
+  await room.workflow.enqueue(post.id)
+  await expect.poll(() => statusOf(room, post)).toBe('failed')
+  const cancelledAt = new Date(Date.now() + 1).toISOString()
+  room.store.put('publication', { ...post, status: 'blocked', cancelledAt })
+  expect(room.workflow.history()[0]).not.toHaveProperty('cancelled')
+})
+
 test('one that was released by itself can be stopped until its last part, whatever the clock says', async () => {
   const room = await openRoom()
   const stop = (post: StoredPublication) =>

@@ -132,6 +132,13 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
     }
   }
 
+  /** What had failed before its owner stopped the others still says why. */
+  function isCancelled(record: Readonly<WorkRecord>): boolean {
+    const { cancelledAt } = publicationOf(record.publicationId) ?? {}
+    const failedBefore = record.status === 'failed' && record.updatedAt < (cancelledAt ?? '')
+    return isStoppable(record) && hasStopped(record) && !failedBefore
+  }
+
   function hasStopped(record: Readonly<WorkRecord> | undefined): boolean {
     const publication = record && publicationOf(record.publicationId)
     return Boolean(publication && isStopped(record, publication))
@@ -382,7 +389,7 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
       records.shown().map((record) => ({
         ...publicRecord(sinceSignIn(record)),
         // The step that runs may take a while to end.
-        ...(isStoppable(record) && hasStopped(record) ? { cancelled: true } : {}),
+        ...(isCancelled(record) ? { cancelled: true } : {}),
         // What has left already may have been the whole video.
         ...(record.status === 'uploading' && hasStopped(record) ? { stopping: true } : {}),
       })),

@@ -30,6 +30,7 @@ const texts: Readonly<Record<string, string>> = {
   'Prüfung beenden': 'Stop checking',
   'Neu vorbereitet gehen dieselben Slides nur dann an denselben Kanal, wenn der bisherige Beitrag gelöscht ist.': 'Prepared anew, the same slides only go to the same channel once the earlier post is deleted.',
   'Diese Beiträge warten auf das Konto und gehen erst weiter, wenn du es wieder verbindest:': 'These posts are waiting for this account and only go on once you connect it again:',
+  'LinkedIn hat vor Kurzem schon einen Beitrag mit diesem Text bekommen und keinen zweiten angenommen. Sieh zuerst in deinem Konto nach.': 'LinkedIn recently got a post with this text and did not take a second one. Check your account first.',
   'LinkedIn nimmt von dieser Radarez-Version nichts mehr an. Es wurde nichts gepostet. Aktualisiere Radarez.': 'LinkedIn no longer accepts posts from this version of Radarez. Nothing was posted. Update Radarez.',
   'Mit Trial-Zugang darf deine Pinterest-App keine Pins anlegen. Es wurde nichts gesendet. Beantrage bei Pinterest den Standard-Zugang für sie.': 'With Trial access, your Pinterest app may not create pins. Nothing was sent. Ask Pinterest for Standard access for it.',
   'Melde das Konto an, dann geht der Beitrag raus.': 'Sign in to the account, and the post goes out.',

@@ -146,8 +146,10 @@ export function createApiClient({
       const response = await fetchImpl(url, { ...init, body, redirect: 'error', signal: limit.signal })
       wait()
       // The status is known, so a body that breaks off counts as an empty one.
-      const text = readsBody ? await response.text().catch(() => '') : ''
-      if (!readsBody) void response.body?.cancel().catch(() => {})
+      // A refusal says why, also where nothing else is asked for.
+      const isRead = readsBody || !response.ok
+      const text = isRead ? await response.text().catch(() => '') : ''
+      if (!isRead) void response.body?.cancel().catch(() => {})
       return { response, text }
     } catch {
       const reason = limit.signal.aborted ? 'timeout' : 'fetch failed'

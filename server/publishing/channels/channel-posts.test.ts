@@ -423,6 +423,13 @@ test('a Pinterest account that has another name since gets its post, and the pos
   expect(await service().start(aPost({ channel: 'pinterest' }))).toMatchObject({ status: 'published' })
 })
 
+test('a pin on a board that somebody else shares counts, and ends no sign-in', async () => {
+  const body = { id: '901', board_owner: { username: 'friend' }, is_owner: true }
+  platforms.disturb('/pins', { status: 201, body })
+  expect(await service().start(aPost({ channel: 'pinterest' }))).toMatchObject({ status: 'published' })
+  expect(store.get('api-channel-connection', 'main:pinterest')).toMatchObject({ status: 'connected' })
+})
+
 test('every channel shows a text to its end', async () => {
   const texts = [
     '3 * 4 = [12], #1 of (all) <b>_tricks_</b> ~ {a|b} \\ @home # #herbst\n\nhttps://example.com/a_(b)?c=d#e. Ende',
@@ -485,6 +492,15 @@ test('a LinkedIn that has ended our version asks for an update, not for other sl
   platforms.disturb('/rest/documents', { status: 426, body: { code: 'NONEXISTENT_VERSION' } })
   const { status, error } = await service().start(aPost({ channel: 'linkedin' }))
   expect([status, error]).toMatchObject(['blocked', { code: 'version' }])
+})
+
+test.each([
+  ['duplicate', { message: 'BadRequestResponseException: Content is a duplicate of urn:li:share:701' }],
+  ['text-too-long', { code: 'FIELD_LENGTH_TOO_LONG', message: 'ShareCommentary exceeded 3000' }],
+])('what LinkedIn says of a post that it refuses is told: %s', async (code, body) => {
+  platforms.disturb('/rest/posts', { status: 422, body: { status: 422, ...body } })
+  const { status, error } = await service().start(aPost({ channel: 'linkedin' }))
+  expect([status, error]).toMatchObject(['blocked', { code }])
 })
 
 test('a Pinterest app that may not create pins yet is named, and its sign-in stays good', async () => {

@@ -99,6 +99,14 @@ const LINKEDIN_ERRORS: readonly ErrorEntry[] = [
     message: 'Der Text ist für LinkedIn zu lang. Kürze ihn.',
   },
   {
+    // It may be one whose answer got lost, and which its owner didn't see there yet.
+    code: 'duplicate',
+    kind: 'fix-content',
+    match: (raw) => raw instanceof ApiError && /\bduplicate\b/i.test(raw.detail),
+    message:
+      'LinkedIn hat vor Kurzem schon einen Beitrag mit diesem Text bekommen und keinen zweiten angenommen. Sieh zuerst in deinem Konto nach.',
+  },
+  {
     code: 'invalid',
     kind: 'fix-content',
     match: /posts 4(?:00|22)|INVALID_|MISSING_FIELD|UNPROCESSABLE/i,

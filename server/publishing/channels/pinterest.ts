@@ -240,7 +240,8 @@ async function send(request: PinterestRequest): Promise<SendResult> {
   }
   const owner = textForm(recordOf(pin.board_owner).username).toLowerCase()
   const handle = (name || textForm(account.handle)).toLowerCase()
-  if (owner && handle && owner !== handle) {
+  // On a board that somebody shares with this account, the pin is still its own.
+  if (owner && handle && owner !== handle && pin.is_owner !== true) {
     return { outcome: 'unknown', error: { code: 'wrong-account', message: 'pinterest: wrong-account' } }
   }
   return {

@@ -159,3 +159,12 @@ test('a post that was refused goes on with its own texts, and says when others w
   expect(await reach(refused)).not.toHaveProperty('hasEarlierTexts')
   expect(await reach({ ...refused, since: rewrite })).toHaveProperty('hasEarlierTexts', true)
 })
+
+test('a planned post lacks nothing that was written for another channel', async () => {
+  const made = await makePost(service, newTitle(), { channels: ['tiktok'] })
+  const write = (edit: object) => ask(`drafts/${made.draftId}/publish-copy`, { edit })
+  await write({ instagram: 'Auf Instagram zeigen wir, wie er geröstet wird.' })
+  expect(await read(made.post.id)).not.toHaveProperty('hasEarlierTexts')
+  await write({ hashtags: '#kaffee #morgens' })
+  expect(await read(made.post.id)).toHaveProperty('hasEarlierTexts', true)
+})
