@@ -439,6 +439,7 @@ test('automatic posting never starts again unasked', async () => {
 test.each([
   ['automation.resume', { id: 'a1' }],
   ['automation.update', { id: 'a1', autopilot: true }],
+  ['automation.update', { id: 'a1', autopilot: true, paused: false }],
 ] as const)(
   '%s asks for automatic posting that waits since another account was connected',
   async (...order) => {
@@ -465,7 +466,11 @@ test.each([
     const [begun] = await run([[...order]], consent)
     expect(begun).toMatchObject({ ok: true, text: expect.stringContaining('Autopilot an') })
     expect(consent).toHaveBeenCalledExactlyOnceWith(
-      expect.objectContaining({ changes: [{ label: 'Konto', text: 'TikTok @luma' }] }),
+      // After a no, it still makes drafts: it is not said to be paused.
+      expect.objectContaining({
+        kind: 'autopilot',
+        changes: [{ label: 'Konto', text: 'TikTok @luma' }],
+      }),
     )
     const accounts = { tiktok: { profileId: 'new', expectedHandle: 'luma' } }
     expect(bodies[sent.indexOf(autopilot)]).toMatchObject({ enabled: true, accounts })

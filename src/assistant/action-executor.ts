@@ -289,8 +289,8 @@ async function runAgentAction(run: Run): Promise<ActionDone> {
     case 'automation.update': {
       const changed = await changeAutomation(run)
       if (args.paused !== false) return changed
-      const { isDeclined, text } = await continueAutomation({ ...run, args: { id: changed.id } })
-      return isDeclined ? { ...changed, text: `${changed.text} · ${text}` } : changed
+      const { text } = await continueAutomation({ ...run, args: { id: changed.id } })
+      return { ...changed, text: [changed.text, text].filter(Boolean).join(' · ') }
     }
     case 'automation.pause':
       return stopAutomation(run)
@@ -586,7 +586,7 @@ async function stopAutomation({ args, ui }: Run): Promise<ActionDone> {
  */
 async function endPause(automation: ListedAutomation, run: Run): Promise<ActionDone | null> {
   const { ui, postingAgreed } = run
-  const { id, channels } = automation
+  const { id, channels, status } = automation
   const lost = await findLostAccount(automation)
   const pause = lost ? { status: 'paused', ...lost } : automation.lastAutopilot
   const remedy = autopilotRemedy(pause)
@@ -594,7 +594,8 @@ async function endPause(automation: ListedAutomation, run: Run): Promise<ActionD
   if (!reason) return null
   const text = ui.t(reason.key, reason.values)
   if (remedy !== 'consent' || !mayBegin(channels)) return { text }
-  if (!(await beginPosting(id, run, 'resume'))) return { text, isDeclined: true }
+  const kind = status === 'active' ? 'autopilot' : 'resume'
+  if (!(await beginPosting(id, run, kind))) return { text, isDeclined: true }
   postingAgreed.add(id)
   return { text: deliveryText(true, channels, ui) }
 }
