@@ -287,6 +287,24 @@ test('a saved slideshow that is named is not mistaken for the open one', async (
   expect(await publish('a')).toMatchObject([{ ok: true }])
 })
 
+test('whoever has a new slideshow made and published is never shown the one that was open last in its place', async () => {
+  // Its person was looking at another page, or into a dialog.
+  leave.pop()?.()
+  const openPublish = vi.fn(async () => ({ draftId: 'a' }))
+  const createSlideshow = async () => ({ savedId: 'new' })
+  const app = { isAnother: (id: unknown) => id !== 'a', createSlideshow, openPublish }
+  leave.push(registerAgentSurface('app', app as unknown as AppSurface))
+  const results = await run(
+    [
+      ['slideshow.create', { idea: 'Tee' }],
+      ['publish.open', {}],
+    ],
+    () => true,
+  )
+  expect(results).toMatchObject([{ ok: true }, { error: 'Eine andere Slideshow ist offen.' }])
+  expect(openPublish).not.toHaveBeenCalled()
+})
+
 test('a run goes on in the slideshow that it made, once that is open', async () => {
   const app = {
     snapshot: () => ({ draft: { slides }, brand: {} }),

@@ -180,10 +180,11 @@ export async function runAgentActions(
     if (activeWorkspaceId() !== brand) throw new AppError(ANOTHER_BRAND)
     const isForSlides = type.startsWith('editor.') || type === 'publish.open'
     if (isForSlides && isUnmade) throw new AppError('Die Slideshow wurde nicht erstellt.')
-    // Models also name one that they were told of.
-    const isOther = isForSlides && args.draftId && appSurface().isAnother(args.draftId)
-    if (isOther || (isForSlides && meant && (openSlideshow() ?? meant) !== meant))
-      throw new AppError(ANOTHER_SLIDESHOW)
+    const open = openSlideshow()
+    // Models also name one that they were told of. Outside the editor, the one that was open last would be published.
+    const named = [args.draftId, open === null && meant].filter(Boolean)
+    const isOther = isForSlides && named.some((id) => appSurface().isAnother(id))
+    if (isOther || (isForSlides && meant && (open ?? meant) !== meant)) throw new AppError(ANOTHER_SLIDESHOW)
   }
   for (const [index, action] of actions.entries()) {
     const { type, args } = action
