@@ -305,6 +305,29 @@ test('whoever has a new slideshow made and published is never shown the one that
   expect(openPublish).not.toHaveBeenCalled()
 })
 
+test('what was tried again outside the editor can be tried once more in its slideshow, and in no other', async () => {
+  let again: TriedAction | undefined
+  const step: ActionUi['step'] = (_index, patch) => {
+    if (patch.state === 'failed') again = patch.again
+  }
+  const attempt = ({ action, slideKeys, ...meant }: TriedAction) =>
+    run([[action.type, action.args]], () => true, slideKeys, undefined, step, undefined, meant)
+  applied.mockImplementationOnce(() => {
+    throw new AppError('Kein Guthaben.', { details: { recovery: 'settings' } })
+  })
+  await run([['editor.setCaption', { text: 'Neu' }]], () => true, undefined, undefined, step)
+  // To the AI settings, where the chat stays open.
+  leave.pop()?.()
+  leave.push(registerAgentSurface('app', { ...agentSurface('app')!, isAnother: () => false }))
+  expect(await attempt(again!)).toMatchObject([{ error: 'Öffne zuerst eine Slideshow im Editor.' }])
+  const offered = again!
+  const closeOther = openEditor('b')
+  expect(await attempt(offered)).toMatchObject([{ error: 'Eine andere Slideshow ist offen.' }])
+  closeOther()
+  leave.push(openEditor('a'))
+  expect(await attempt(offered)).toMatchObject([{ ok: true }])
+})
+
 test('a run goes on in the slideshow that it made, once that is open', async () => {
   const app = {
     snapshot: () => ({ draft: { slides }, brand: {} }),

@@ -214,8 +214,8 @@ export async function runAgentActions(
       again = {
         action: wish,
         brand,
-        slideshow: openSlideshow(),
-        slideKeys: before,
+        slideshow: openSlideshow() ?? meant,
+        slideKeys: isForSlides ? before : numbered,
         // Nobody waits for another question until something stops posting.
         isAgreed: type === 'automation.create' || type === 'automation.pause',
       }
@@ -363,7 +363,9 @@ function appSurface(): AppSurface {
 
 function editorSurface(): EditorSurface {
   const surface = agentSurface('editor')
-  if (!surface) throw new AppError('Öffne zuerst eine Slideshow im Editor.')
+  // Many try again right from the AI settings, where the failure has led them.
+  if (!surface)
+    throw new AppError('Öffne zuerst eine Slideshow im Editor.', { details: { recovery: 'retry' } })
   return surface
 }
 
