@@ -287,6 +287,47 @@ test('a saved slideshow that is named is not mistaken for the open one', async (
   expect(await publish('a')).toMatchObject([{ ok: true }])
 })
 
+test('whoever has a new slideshow made and published is never shown the one that was open last in its place', async () => {
+  // Its person was looking at another page, or into a dialog.
+  leave.pop()?.()
+  const openPublish = vi.fn(async () => ({ draftId: 'a' }))
+  const createSlideshow = async () => ({ savedId: 'new' })
+  const app = { isAnother: (id: unknown) => id !== 'a', createSlideshow, openPublish }
+  leave.push(registerAgentSurface('app', app as unknown as AppSurface))
+  const results = await run(
+    [
+      ['slideshow.create', { idea: 'Tee' }],
+      ['publish.open', {}],
+    ],
+    () => true,
+  )
+  expect(results).toMatchObject([{ ok: true }, { error: 'Eine andere Slideshow ist offen.' }])
+  expect(openPublish).not.toHaveBeenCalled()
+})
+
+test('what was tried again outside the editor can be tried once more in its slideshow, and in no other', async () => {
+  let again: TriedAction | undefined
+  const step: ActionUi['step'] = (_index, patch) => {
+    if (patch.state === 'failed') again = patch.again
+  }
+  const attempt = ({ action, slideKeys, ...meant }: TriedAction) =>
+    run([[action.type, action.args]], () => true, slideKeys, undefined, step, undefined, meant)
+  applied.mockImplementationOnce(() => {
+    throw new AppError('Kein Guthaben.', { details: { recovery: 'settings' } })
+  })
+  await run([['editor.setCaption', { text: 'Neu' }]], () => true, undefined, undefined, step)
+  // To the AI settings, where the chat stays open.
+  leave.pop()?.()
+  leave.push(registerAgentSurface('app', { ...agentSurface('app')!, isAnother: () => false }))
+  expect(await attempt(again!)).toMatchObject([{ error: 'Öffne zuerst eine Slideshow im Editor.' }])
+  const offered = again!
+  const closeOther = openEditor('b')
+  expect(await attempt(offered)).toMatchObject([{ error: 'Eine andere Slideshow ist offen.' }])
+  closeOther()
+  leave.push(openEditor('a'))
+  expect(await attempt(offered)).toMatchObject([{ ok: true }])
+})
+
 test('a run goes on in the slideshow that it made, once that is open', async () => {
   const app = {
     snapshot: () => ({ draft: { slides }, brand: {} }),
@@ -439,6 +480,7 @@ test('automatic posting never starts again unasked', async () => {
 test.each([
   ['automation.resume', { id: 'a1' }],
   ['automation.update', { id: 'a1', autopilot: true }],
+  ['automation.update', { id: 'a1', autopilot: true, paused: false }],
 ] as const)(
   '%s asks for automatic posting that waits since another account was connected',
   async (...order) => {
@@ -465,7 +507,11 @@ test.each([
     const [begun] = await run([[...order]], consent)
     expect(begun).toMatchObject({ ok: true, text: expect.stringContaining('Autopilot an') })
     expect(consent).toHaveBeenCalledExactlyOnceWith(
-      expect.objectContaining({ changes: [{ label: 'Konto', text: 'TikTok @luma' }] }),
+      // After a no, it still makes drafts: it is not said to be paused.
+      expect.objectContaining({
+        kind: 'autopilot',
+        changes: [{ label: 'Konto', text: 'TikTok @luma' }],
+      }),
     )
     const accounts = { tiktok: { profileId: 'new', expectedHandle: 'luma' } }
     expect(bodies[sent.indexOf(autopilot)]).toMatchObject({ enabled: true, accounts })

@@ -180,10 +180,11 @@ export async function runAgentActions(
     if (activeWorkspaceId() !== brand) throw new AppError(ANOTHER_BRAND)
     const isForSlides = type.startsWith('editor.') || type === 'publish.open'
     if (isForSlides && isUnmade) throw new AppError('Die Slideshow wurde nicht erstellt.')
-    // Models also name one that they were told of.
-    const isOther = isForSlides && args.draftId && appSurface().isAnother(args.draftId)
-    if (isOther || (isForSlides && meant && (openSlideshow() ?? meant) !== meant))
-      throw new AppError(ANOTHER_SLIDESHOW)
+    const open = openSlideshow()
+    // Models also name one that they were told of. Outside the editor, the one that was open last would be published.
+    const named = [args.draftId, open === null && meant].filter(Boolean)
+    const isOther = isForSlides && named.some((id) => appSurface().isAnother(id))
+    if (isOther || (isForSlides && meant && (open ?? meant) !== meant)) throw new AppError(ANOTHER_SLIDESHOW)
   }
   for (const [index, action] of actions.entries()) {
     const { type, args } = action
@@ -213,8 +214,8 @@ export async function runAgentActions(
       again = {
         action: wish,
         brand,
-        slideshow: openSlideshow(),
-        slideKeys: before,
+        slideshow: openSlideshow() ?? meant,
+        slideKeys: isForSlides ? before : numbered,
         // Nobody waits for another question until something stops posting.
         isAgreed: type === 'automation.create' || type === 'automation.pause',
       }
@@ -289,8 +290,8 @@ async function runAgentAction(run: Run): Promise<ActionDone> {
     case 'automation.update': {
       const changed = await changeAutomation(run)
       if (args.paused !== false) return changed
-      const { isDeclined, text } = await continueAutomation({ ...run, args: { id: changed.id } })
-      return isDeclined ? { ...changed, text: `${changed.text} · ${text}` } : changed
+      const { text } = await continueAutomation({ ...run, args: { id: changed.id } })
+      return { ...changed, text: [changed.text, text].filter(Boolean).join(' · ') }
     }
     case 'automation.pause':
       return stopAutomation(run)
@@ -362,7 +363,9 @@ function appSurface(): AppSurface {
 
 function editorSurface(): EditorSurface {
   const surface = agentSurface('editor')
-  if (!surface) throw new AppError('Öffne zuerst eine Slideshow im Editor.')
+  // Many try again right from the AI settings, where the failure has led them.
+  if (!surface)
+    throw new AppError('Öffne zuerst eine Slideshow im Editor.', { details: { recovery: 'retry' } })
   return surface
 }
 
@@ -586,7 +589,7 @@ async function stopAutomation({ args, ui }: Run): Promise<ActionDone> {
  */
 async function endPause(automation: ListedAutomation, run: Run): Promise<ActionDone | null> {
   const { ui, postingAgreed } = run
-  const { id, channels } = automation
+  const { id, channels, status } = automation
   const lost = await findLostAccount(automation)
   const pause = lost ? { status: 'paused', ...lost } : automation.lastAutopilot
   const remedy = autopilotRemedy(pause)
@@ -594,7 +597,8 @@ async function endPause(automation: ListedAutomation, run: Run): Promise<ActionD
   if (!reason) return null
   const text = ui.t(reason.key, reason.values)
   if (remedy !== 'consent' || !mayBegin(channels)) return { text }
-  if (!(await beginPosting(id, run, 'resume'))) return { text, isDeclined: true }
+  const kind = status === 'active' ? 'autopilot' : 'resume'
+  if (!(await beginPosting(id, run, kind))) return { text, isDeclined: true }
   postingAgreed.add(id)
   return { text: deliveryText(true, channels, ui) }
 }
