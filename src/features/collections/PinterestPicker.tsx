@@ -87,8 +87,9 @@ export function PinterestPicker({
         created.current = (await createCollection(newName, road, { forPhotos: true })).id
       }
       const answer = await importAll(target === NEW ? created.current : target, picked, road)
-      // The pictures lie in the collection, too, where nobody waits for them any more.
-      if (isShown.current) onImported(answer)
+      // Where none came, the choice stays for another try. The pictures lie in the collection, too, where nobody
+      // waits for them any more.
+      if (isShown.current && answer.failed.length < picked.length) onImported(answer)
       else if (answer.failed.length > 0) {
         setImportError(t('{n} Bilder konnten nicht geladen werden.', { n: answer.failed.length }))
       }
