@@ -56,7 +56,10 @@ export function PinterestPicker({
   const [mode, setMode] = useState<'search' | 'board'>('search')
   const [text, setText] = useState('')
   const [picked, setPicked] = useState<Pin[]>([])
-  const [target, setTarget] = useState(initialCollectionId || collections[0]?.id || NEW)
+  const first = collections[0]?.id ?? NEW
+  const [chosen, setChosen] = useState(initialCollectionId || first)
+  /** Another window may have deleted the one that was chosen. */
+  const target = chosen === NEW || collections.some(({ id }) => id === chosen) ? chosen : first
   const [name, setName] = useState(defaultName)
   const [importing, setImporting] = useState(false)
   const [importError, setImportError] = useProblem()
@@ -129,7 +132,7 @@ export function PinterestPicker({
                 ...collections.map((collection) => ({ value: collection.id, label: collection.name })),
                 { value: NEW, label: t('Neue Sammlung') },
               ]}
-              onChange={setTarget}
+              onChange={setChosen}
             />
             {target === NEW && (
               <TextField
