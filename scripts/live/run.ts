@@ -25,6 +25,7 @@ import { startYoutube } from '../../tests/support/platforms/youtube.ts'
 import { type RunningProgram, startProgram } from '../../tests/support/start-program.ts'
 import { stillOrnaments } from '../../tests/support/still-windows.ts'
 import { findBrowser } from '../find-browser.ts'
+import { PIN_IMAGES, PINTEREST, startPinterest } from './pinterest.ts'
 
 // The whole program, with everybody outside of it faked: to be lived with, by hand or from a script. What it is told
 // arrives as code through a socket, which no web page can reach.
@@ -37,7 +38,8 @@ const tiktok = createTikTok()
 const instagram = createInstagram()
 /** TikTok's public posts, for research. */
 const library = createTikTokLibrary(Array.from({ length: 40 }, (_, index) => aLibraryPost(index + 1)))
-const [youtube, api, providers, chatgpt] = await Promise.all([
+const [pinterest, youtube, api, providers, chatgpt] = await Promise.all([
+  startPinterest(inProject('')),
   startYoutube(),
   startApiPlatforms(),
   startFakeProviders(),
@@ -45,7 +47,10 @@ const [youtube, api, providers, chatgpt] = await Promise.all([
 ])
 const platforms = await startAccountPages(
   (host, path, handle) => (host === TIKTOK ? tiktok : instagram).page(path, handle),
-  { hosts: [TIKTOK_IMAGES], answer: library.answer },
+  {
+    hosts: [TIKTOK_IMAGES, PINTEREST, PIN_IMAGES],
+    answer: (host, path) => ([PINTEREST, PIN_IMAGES].includes(host) ? pinterest : library).answer(host, path),
+  },
 )
 
 /** Sign-ins come back to fixed ports, which another program may have open. */
@@ -61,7 +66,6 @@ const surroundings = {
     ? {}
     : { RADAREZ_AI_STUB: '1', RADAREZ_HOOK_LAB_STUB: '1', RADAREZ_TRANSLATE_STUB: '1' }),
   RADAREZ_CODEX_BIN: chatgpt.binary,
-  RADAREZ_PINTEREST_STUB: '1',
   XDG_CONFIG_HOME: keychain,
   DIVIDARO_KEYCHAIN_HELPER: inProject('tests/support/keychain.js'),
   VAZUVED_RESEARCH_DISABLE_BROWSER_WAKE: '1',
@@ -71,6 +75,7 @@ const surroundings = {
       ...leadTo(providers.url, AI_HOSTS),
       ...leadTo(api.origin, ['bsky.social', 'public.api.bsky.app', 'api.pinterest.com']),
       ...leadTo(api.origin, ['api.linkedin.com', 'www.linkedin.com']),
+      ...leadTo(pinterest.pictures, [PIN_IMAGES]),
     ]),
   ),
   OWN_PORTS: JSON.stringify(ownPorts),
@@ -240,7 +245,7 @@ async function restart(signal?: NodeJS.Signals): Promise<void> {
 
 /** What each piece of code finds by its name, beside `program`, `page`, `url` and `phone`. */
 const world: Record<string, unknown> = {
-  ...{ tiktok, instagram, youtube, api, providers, chatgpt, platforms, library, FAKE_KEY },
+  ...{ tiktok, instagram, pinterest, youtube, api, providers, chatgpt, platforms, library, FAKE_KEY },
   ...{ pages, ask, call, connect, connectAll, allow, draft, pair, restart, wait },
   words: (place = 'body') => (world.page as Page).locator(place).first().innerText(),
   async shot(path = join(keychain, 'page.png')) {

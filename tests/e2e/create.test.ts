@@ -133,6 +133,7 @@ test('when the plan’s allowance ends in the middle, one’s pictures stay and 
   await page.getByRole('button', { name: 'Tea', exact: true }).click()
   await page.getByRole('button', { name: '1 Bild hinzufügen' }).click()
   await page.getByText('1 Bild konnte nicht geladen werden.').waitFor()
+  await page.keyboard.press('Escape')
   await page.getByRole('button', { name: 'Fotos der Vorlage' }).click()
   await expect.poll(async () => (await pictures()).every(Boolean), { timeout: 60_000 }).toBe(true)
   expect(own).toBeTruthy()

@@ -56,7 +56,10 @@ export function PinterestPicker({
   const [mode, setMode] = useState<'search' | 'board'>('search')
   const [text, setText] = useState('')
   const [picked, setPicked] = useState<Pin[]>([])
-  const [target, setTarget] = useState(initialCollectionId || collections[0]?.id || NEW)
+  const first = collections[0]?.id ?? NEW
+  const [chosen, setChosen] = useState(initialCollectionId || first)
+  /** Another window may have deleted the one that was chosen. */
+  const target = chosen === NEW || collections.some(({ id }) => id === chosen) ? chosen : first
   const [name, setName] = useState(defaultName)
   const [importing, setImporting] = useState(false)
   const [importError, setImportError] = useProblem()
@@ -87,8 +90,9 @@ export function PinterestPicker({
         created.current = (await createCollection(newName, road, { forPhotos: true })).id
       }
       const answer = await importAll(target === NEW ? created.current : target, picked, road)
-      // The pictures lie in the collection, too, where nobody waits for them any more.
-      if (isShown.current) onImported(answer)
+      // Where none came, the choice stays for another try. The pictures lie in the collection, too, where nobody
+      // waits for them any more.
+      if (isShown.current && answer.failed.length < picked.length) onImported(answer)
       else if (answer.failed.length > 0) {
         setImportError(t('{n} Bilder konnten nicht geladen werden.', { n: answer.failed.length }))
       }
@@ -128,7 +132,7 @@ export function PinterestPicker({
                 ...collections.map((collection) => ({ value: collection.id, label: collection.name })),
                 { value: NEW, label: t('Neue Sammlung') },
               ]}
-              onChange={setTarget}
+              onChange={setChosen}
             />
             {target === NEW && (
               <TextField

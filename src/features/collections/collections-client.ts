@@ -10,8 +10,8 @@ import { clamp } from '../../models/core/numbers.ts'
 import type { PictureSearch, Pin } from '../../models/pinterest/pinterest-dom.ts'
 
 const TIMEOUT_MS = 20_000
-/** Sixty pictures take longer than any other request. */
-const IMPORT_TIMEOUT_MS = 300_000
+/** Sixty pictures, and the service waits up to 40 seconds for each. */
+const IMPORT_TIMEOUT_MS = 2_500_000
 
 interface Way extends Partial<BrandRoad> {
   timeoutMs?: number

@@ -65,9 +65,11 @@ test('the slides get the pins that were chosen, not photos that lay in a collect
     alt: 'Kanne',
   }
   const filled: unknown[] = []
+  const unreachable = [{ pinUrl: pin.pinUrl, code: 'download-failed' }]
   vi.stubGlobal('fetch', async (address: string, { body = '' }: { body?: string } = {}) => {
     const [, into] = /collections\/([\w-]+)\/import/.exec(address) ?? []
-    if (into) return Response.json({ collection: { ...own, id: into }, added: 1, failed: [] })
+    if (into)
+      return Response.json({ collection: { ...own, id: into }, added: 1, failed: unreachable.splice(0) })
     if (address.includes('image-limit')) filled.push(JSON.parse(body).collectionId)
     if (address.includes('pinterest')) return Response.json({ pins: [pin], more: false })
     if (address.includes('collections')) {
@@ -81,6 +83,7 @@ test('the slides get the pins that were chosen, not photos that lay in a collect
   await page.getByRole('button', { name: 'Suchen' }).click()
   await page.getByRole('button', { name: 'Kanne' }).click()
   await page.getByRole('button', { name: '1 Bild hinzufügen' }).click()
+  await page.getByRole('button', { name: 'Erneut versuchen' }).click()
   await expect.poll(() => filled).toEqual(['ic-new'])
 })
 

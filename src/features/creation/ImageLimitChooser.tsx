@@ -268,7 +268,6 @@ function Choices({
             void run('pinterest', async () => {
               const left =
                 failed.length > 0 ? t('{n} Bilder konnten nicht geladen werden.', { n: failed.length }) : ''
-              if (left && collection.items.length === 0) throw new Error(left)
               return { source: 'collection', collectionId: collection.id, left }
             })
           }}

@@ -1,0 +1,34 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import type { ImageCollection } from '../../models/collections/image-collection.ts'
+import { PinterestPicker } from './PinterestPicker.tsx'
+
+afterEach(() => vi.restoreAllMocks())
+
+test('the pictures go where the picker says, also after another window has deleted the collection', async () => {
+  const imports: string[] = []
+  vi.spyOn(window, 'fetch').mockImplementation(async (input) => {
+    const [, into] = /collections\/([\w-]+)\/import/.exec(String(input)) ?? []
+    if (into) imports.push(into)
+    const pins = [{ id: 'p1', pinUrl: '', thumbUrl: '', imageUrl: '', alt: 'Kanne' }]
+    return Response.json({ pins, failed: [] })
+  })
+  const [tea, sea] = ['Tee', 'Meer'].map((name) => ({ id: name, name }) as ImageCollection)
+  const picker = (collections: ImageCollection[]) => (
+    <PinterestPicker
+      collections={collections}
+      initialCollectionId="Tee"
+      onClose={() => {}}
+      onImported={() => {}}
+    />
+  )
+  const { rerender } = await render(picker([tea!, sea!]))
+  await page.getByRole('textbox', { name: 'Suchbegriff' }).fill('Tee')
+  await page.getByRole('button', { name: 'Suchen' }).click()
+  await page.getByRole('button', { name: 'Kanne' }).click()
+  await rerender(picker([sea!]))
+  await expect.element(page.getByRole('combobox', { name: 'Sammlung' })).toHaveDisplayValue('Meer')
+  await page.getByRole('button', { name: '1 Bild hinzufügen' }).click()
+  await expect.poll(() => imports).toEqual(['Meer'])
+})
