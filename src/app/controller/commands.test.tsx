@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
-import { render } from 'vitest-browser-react'
+import { render, renderHook } from 'vitest-browser-react'
 import { openStreams } from '../../../tests/support/live-streams.ts'
 import { refreshAiSetup } from '../../clients/ai-setup.ts'
 import { keepIdea, releaseTypedIdeas } from '../../clients/kept-idea.ts'
@@ -13,6 +13,7 @@ import {
   setActiveWorkspace,
 } from '../../clients/workspace-scope.ts'
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
+import { startedPublication } from '../../features/publications/publication-events.ts'
 import { enterModalStack } from '../../kit/modal-stack.ts'
 import { ToastHost } from '../../kit/toasts.tsx'
 import { getCurrentLocale, setCurrentLocale } from '../../locales/translate.ts'
@@ -33,6 +34,7 @@ import { answerSlide, answerSlides } from '../open-draft/late-answer.ts'
 import { briefFields, changeDraft, draftPayload } from '../open-draft/open-draft.ts'
 import { openDraftAtStart } from '../open-draft/open-draft-at-start.ts'
 import { type DraftPayload, stashUnsavedDraft, unsavedDrafts } from '../open-draft/unsaved-drafts.ts'
+import { usePublicationEvents } from '../runners/publication-events.ts'
 import type { AppController, AppState } from './app-types.ts'
 import { createAssistantTools } from './assistant-tools.ts'
 import { followBrandState } from './brand-state-loop.ts'
@@ -2073,4 +2075,17 @@ test('a step back to a new slideshow that is still empty leads to it, not to the
   app.commands.changePage('workspace')
   app.commands.changePage('studio')
   expect(app.get().draft.loading).toBe(true)
+})
+
+test('one step back from home leads to the slideshow that was just sent, not to an empty one or another', async () => {
+  const [sentNow, editedSince] = [aDraft('d1', ['One']), { ...aDraft('d2', ['Two']), updatedAt: 'later' }]
+  const drafts = [sentNow, editedSince].map(draftCard)
+  for (const draft of [sentNow, editedSince]) service[`drafts/${draft.id}`] = () => draft
+  app.update({ brandState: { drafts } as unknown as BrandState })
+  await renderHook(() => usePublicationEvents(app))
+  await app.commands.openDraft(sentNow)
+  startedPublication('p1')
+  await vi.waitFor(() => expect([app.get().page, titles()]).toEqual(['workspace', []]))
+  app.commands.followRoute('studio')
+  await vi.waitFor(() => expect(titles()).toEqual(['One']))
 })

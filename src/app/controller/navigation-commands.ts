@@ -73,12 +73,12 @@ export function createNavigationCommands(app: AppController): NavigationCommands
     if (target === 'automations') wishFor('plan', { show: 'automations' })
     dropWishesBut(page)
     const { editor } = app.get().draft
-    const isAsLeft = history === 'none' && editor === leftEditor
+    const steppedTo = history === 'none' ? leftEditor : undefined
     if (from === 'studio' && page !== 'studio') {
       leftEditor = editor
       void app.autosaver.flush()
     }
-    if (page === 'studio' && !keepEditor && !isAsLeft) openLastDraft(app)
+    if (page === 'studio' && !keepEditor && editor !== steppedTo) openLastDraft(app, steppedTo?.draftId)
     const publicationId = history === 'none' ? postOfEntry() : goesBack && from === 'studio' ? behind : null
     if (page === 'studio' && (left || from !== 'studio')) behind = left
     const isListAgain = !publicationId && (goesBack || page === from)
@@ -167,13 +167,14 @@ export function createNavigationCommands(app: AppController): NavigationCommands
   }
 }
 
-/** An empty editor shows the draft that was edited last, else the brief for a new one. */
-function openLastDraft(app: AppController): void {
+/** An empty editor shows the draft that a step leads back to, or that was edited last, else the brief for a new one. */
+function openLastDraft(app: AppController, leftId?: string | null): void {
   const { draft, brandState, creation } = app.get()
   // It waits for the slideshow that is being made.
   if (creation.studioView === 'progress' && app.creationJob.getState().job) return
   if (draft.slides.length > 0 || draft.briefTouched || draft.studioBusy) return
-  const last = lastEditedDraft(brandState?.drafts ?? [])
+  const drafts = brandState?.drafts ?? []
+  const last = drafts.find(({ id, trashedAt }) => id === leftId && !trashedAt) ?? lastEditedDraft(drafts)
   changeDraft(app, draft.editor, { step: last ? 'design' : 'brief' })
   if (last) void loadStoredDraft(app, last.id)
 }

@@ -16,9 +16,10 @@ export function usePublicationEvents(app: AppController): void {
       if (shown === publicationId) return
       // A new attempt is one step from the earlier one, too.
       if (!shown) {
+        // Left before it is emptied: one step back opens the slideshow again.
+        commands.changePage(page === 'studio' ? 'workspace' : 'published-library')
         commands.resetEditor()
-        if (page === 'studio') return commands.changePage('workspace')
-        commands.changePage('published-library')
+        if (page === 'studio') return
       }
       await commands.showPublicationResult(publicationId)
     }
