@@ -311,7 +311,10 @@ export function createMobileCommands({
       queue.expire()
       const publishes = path === '/api/mobile-publications'
       if ((publishes || path === '/api/mobile-commands') && request.method === 'POST') {
-        return create(request, session, publishes)
+        const reply = await create(request, session, publishes)
+        // Of what is asked for one brand, a window that shows another one hears nothing.
+        callDesktop()
+        return reply
       }
       const [, id] = /^\/api\/mobile-commands\/([\w-]+)$/.exec(path) ?? []
       return id && request.method === 'GET' ? report(id, session) : null

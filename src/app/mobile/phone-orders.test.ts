@@ -209,3 +209,23 @@ test('a computer whose window nobody looks at, so that its clock strikes once a 
   await computer.opens()
   expect((await asked).status).toBe(202)
 })
+
+test('a computer that shows another brand, in a window that nobody looks at, hears of an order at once', async () => {
+  await computer.opens()
+  const { workspace } = await ask('workspaces', { name: 'Garden club' })
+  const { body: news } = await fetch(`${service.url}/api/events?workspaceId=${workspace.id}`)
+  const body = JSON.stringify({
+    requestId: 'elsewhere',
+    method: 'getAccounts',
+    payload: { workspaceId: 'main' },
+  })
+  const headers = { 'Content-Type': 'application/json' }
+  expect((await fetch('/api/mobile-commands', { method: 'POST', headers, body })).status).toBe(202)
+  let told = ''
+  for await (const frame of news!) {
+    told += Buffer.from(frame)
+    if (told.includes('"mobile-access"')) break
+  }
+  expect(told).toContain('"mobile-access"')
+  // Later, the phone's next question would have called it.
+}, 9000)
