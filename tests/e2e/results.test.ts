@@ -130,15 +130,26 @@ test('whoever has connected TikTok and has no numbers yet is asked to connect no
     const vazuvedDesktop = {
       listAccountProfiles: async () => ({ profiles }),
       inspectAccountProfile: async () => ({}),
-      syncTikTokStudio: async () => ({}),
+      syncTikTokStudio: async () => ({ results: [{ profileId: 'own', status: 'empty' }] }),
     }
     Object.assign(window, { vazuvedDesktop })
   }
   const { page } = await openPage(`${service.url}/#results`, {
     prepare: (page) => page.addInitScript(addProgram, id),
   })
-  await page.getByRole('button', { name: 'Sync all' }).waitFor()
+  const sync = page.getByRole('button', { name: 'Sync all' })
+  await sync.waitFor()
   expect(await page.getByRole('link', { name: 'Connect channels' }).count()).toBe(0)
+
+  // Once that was done, it isn't asked for again, also after a look at another page.
+  await sync.click()
+  const answer = page.getByText('The platforms do not provide views for these posts yet.')
+  await answer.waitFor()
+  await page.getByRole('button', { name: 'Home', exact: true }).click()
+  await answer.waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'Results', exact: true }).click()
+  await page.getByText('No numbers yet').waitFor()
+  expect(await sync.count()).toBe(0)
 })
 
 test('numbers that arrive after all end the request to connect a channel first', async () => {

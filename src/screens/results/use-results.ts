@@ -6,7 +6,7 @@ import type { TextValues } from '../../locales/translate.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
 import { PLATFORM_IDS, PLATFORM_NAMES, type ResultPlatform } from '../../models/results/result-types.ts'
 import type { ResultsState } from '../../models/results/results-state.ts'
-import { hasNotice, type LiveSync, syncNoticeKey } from '../../models/results/sync-status.ts'
+import { hasNotice, type LiveSync, NO_NUMBERS, syncNoticeKey } from '../../models/results/sync-status.ts'
 
 const POLL_MS = 30_000
 const CONNECT_FIRST: Said = [
@@ -30,6 +30,8 @@ type Said = readonly { german: string; values?: TextValues }[]
 
 /** Shown at once when the page opens again, while newer numbers are on their way. */
 let lastKnown: { workspaceId: string; state: ResultsState } | undefined
+/** TikTok had no numbers yet when it was asked last. Nobody else knows, so it outlasts the page, until news of it. */
+let foundNothing: { workspaceId: string; platforms: ResultsState['platforms'] } | undefined
 
 type EndedSync = LiveSync & {
   channel: ResultPlatform
@@ -54,10 +56,15 @@ export function useResults() {
   const [nowMs, setNowMs] = useState(Date.now)
   const [error, setError] = useState<Said>([])
   const [notices, setNotices] = useState<SyncNotice[]>([])
-  const [live, setLive] = useState<LiveSyncs>({})
+  const [remembered] = useState(() =>
+    foundNothing?.workspaceId === activeWorkspaceId() ? foundNothing : undefined,
+  )
+  const [live, setLive] = useState<LiveSyncs>(
+    remembered ? { tiktok: { status: 'never-synced', code: NO_NUMBERS } } : {},
+  )
   const [syncing, setSyncing] = useState(false)
   /** What was known of the platforms when the last sync ended. */
-  const [atEnd, setAtEnd] = useState<ResultsState['platforms']>()
+  const [atEnd, setAtEnd] = useState(remembered?.platforms)
   /** Grows when newer data may exist: whatever was asked before must not overwrite them. */
   const generation = useRef(0)
   const isOpen = useRef(false)
@@ -131,6 +138,7 @@ export function useResults() {
       return
     }
     setSyncing(true)
+    const workspaceId = activeWorkspaceId()
     let latest = state
     const takeLatest = (fresh: ResultsState | undefined) => {
       if (fresh && take(fresh, asked)) latest = fresh
@@ -150,6 +158,11 @@ export function useResults() {
       }),
     )
     await readResults().then(takeLatest, () => {})
+    const tiktok = ended.find(({ channel }) => channel === 'tiktok')
+    if (tiktok) {
+      foundNothing =
+        tiktok.code === NO_NUMBERS && latest ? { workspaceId, platforms: latest.platforms } : undefined
+    }
     if (!isOpen.current) return
     setSyncing(false)
     if (!only && ended.every(({ status }) => status === 'not-connected')) setError(CONNECT_FIRST)
