@@ -226,6 +226,19 @@ test('a cancel that was accepted is never followed by the click', async () => {
   expect(isHeldBack).toBe(true)
 })
 
+test('what a sleeping computer has not sent waits for its owner when it wakes, hours later', async () => {
+  const now = Date.now.bind(Date)
+  const run: RunChannel = async (channel) => {
+    const receipt = await post(channel)
+    vi.spyOn(Date, 'now').mockImplementation(() => now() + 8 * 3_600_000)
+    return receipt
+  }
+  const { publisher, idle } = startShell({ run })
+  await publish(publisher, await room.publisher.prepare(await aReviewedRequest()))
+  await idle.finally(() => vi.restoreAllMocks())
+  expect([clicks.length, statuses().sort()]).toEqual([1, ['blocked', 'published']])
+})
+
 test('a stop from a window without this program, right before the click, leaves nothing unclear', async () => {
   const run: RunChannel = async (channel) => {
     room.publisher.abandonDesktop(String(stored()?.id), { workspaceId: 'main' })

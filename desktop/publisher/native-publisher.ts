@@ -46,6 +46,9 @@ import { type AskService, RefusedRequest } from './run-requests.ts'
 const RECOVERY_MS = 10_000
 const REEL_LIMIT_MS = 900_000
 const REEL_REPORT_MS = 5000
+/** No post takes so long on all its channels: the computer slept meanwhile. */
+const SLEPT_MS = 7_200_000
+const HAS_SLEPT = 'Dein Mac hat inzwischen geschlafen. Es wurde nichts gesendet.'
 const NEEDS_PERSON = /Anmeldung|Sicherheitsprüfung|login-required|verification-required/i
 
 interface SentPost {
@@ -153,6 +156,7 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
     terminalRecoveryTimeoutMs = 120_000,
   } = options
   let active: string | undefined
+  let begunAt = 0
   let activeBrand = 'main'
   let cancelRequested: string | undefined
   let currentKey: string | undefined
@@ -183,8 +187,10 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
   setInterval(flushWhenIdle, RECOVERY_MS).unref()
 
   function refuseCancelled(publicationId: string, key: string): void {
-    if (cancelRequested !== publicationId || finalIntent.has(key) || completed.has(key)) return
-    throw new Error(CANCELLED)
+    if (finalIntent.has(key) || completed.has(key)) return
+    if (cancelRequested === publicationId) throw new Error(CANCELLED)
+    // Hours after it was asked for, a post needs its owner's word.
+    if (Date.now() - begunAt > SLEPT_MS) throw new Error(HAS_SLEPT)
   }
 
   /** From the first line on, the post counts as possibly sent. A cancel that was accepted before it wins. */
@@ -277,6 +283,7 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
       throw new Error('Eine ausdrückliche Veröffentlichungsfreigabe ist erforderlich.')
     }
     active = publicationId
+    begunAt = Date.now()
     activeBrand = textForm(request.workspaceId) || 'main'
     try {
       const held = await claim(request)

@@ -46,7 +46,8 @@ export async function moveAgentCursor(
   { tap = true }: { tap?: boolean } = {},
 ): Promise<boolean> {
   const target = firstVisible(targets)
-  if (!target) return false
+  // In a window that nobody sees, each pause would take a second or more.
+  if (!target || document.hidden) return false
   clearTimeout(hideTimer)
   const calm = prefersReducedMotion()
   target.scrollIntoView({ block: 'nearest', inline: 'nearest', behavior: calm ? 'instant' : 'smooth' })

@@ -12,7 +12,7 @@ export interface Work<Answer> {
   /** Something to show, never the end: except for a 403 or 404, it is asked again. */
   lost?(error: unknown): void
   everyMs: number
-  /** Goes on while nobody looks at the page. */
+  /** Goes on while nobody looks at the page, for as long as this is so. */
   evenHidden?: boolean
   /** The kinds of stored records that tell of it. */
   wakes?: readonly string[]
@@ -30,7 +30,7 @@ export const isGone = (error: unknown): boolean =>
 
 /** Asks for work that the service does until it is over: less often after lost answers, at once after news. */
 export function followWork<Answer>(work: Work<Answer>): FollowedWork {
-  const { evenHidden = false, wakes = [] } = work
+  const { wakes = [] } = work
   const handle = new AbortController()
   const { signal } = handle
   let isAsking = false
@@ -39,7 +39,7 @@ export function followWork<Answer>(work: Work<Answer>): FollowedWork {
   let timer: ReturnType<typeof setTimeout> | undefined
 
   function wake(): void {
-    if (isAsking || signal.aborted || (document.hidden && !evenHidden)) return
+    if (isAsking || signal.aborted || (document.hidden && !work.evenHidden)) return
     clearTimeout(timer)
     void ask()
   }

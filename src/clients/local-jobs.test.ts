@@ -172,21 +172,28 @@ class LiveEvents extends EventTarget {
   close(): void {}
 }
 
-test('a stop that the service never heard of is asked for once it is back', async () => {
-  answers = [search('running')]
-  const follower = createJobFollower('public-adapt')
-  await follower.start({ idea: 'tea' })
-  answers = ['offline']
-  await follower.cancel()
-  await vi.advanceTimersByTimeAsync(100)
-  expect(follower.getState()).toMatchObject({ job: { status: 'running' }, error: STOPS_LATER })
-  answers = [search('running'), search('cancelled')]
-  await vi.advanceTimersByTimeAsync(60_000)
-  expect(follower.getState()).toMatchObject({ job: { status: 'cancelled' }, error: '' })
-  const stops = requests.filter(({ body }) => (body as { action?: string } | null)?.action === 'cancel')
-  expect(stops).toHaveLength(2)
-  follower.clear()
-})
+test.each([
+  { window: 'open', hidden: false },
+  { window: 'minimized', hidden: true },
+])(
+  'a stop that the service never heard of is asked for once it is back, the window $window',
+  async ({ hidden }) => {
+    answers = [search('running')]
+    const follower = createJobFollower('public-adapt')
+    await follower.start({ idea: 'tea' })
+    answers = ['offline']
+    await follower.cancel()
+    page.hidden = hidden
+    await vi.advanceTimersByTimeAsync(100)
+    expect(follower.getState()).toMatchObject({ job: { status: 'running' }, error: STOPS_LATER })
+    answers = [search('running'), search('cancelled')]
+    await vi.advanceTimersByTimeAsync(60_000)
+    expect(follower.getState()).toMatchObject({ job: { status: 'cancelled' }, error: '' })
+    const stops = requests.filter(({ body }) => (body as { action?: string } | null)?.action === 'cancel')
+    expect(stops).toHaveLength(2)
+    follower.clear()
+  },
+)
 
 test('a stop that a full disk refuses is repeated until it takes it, and says so all the while', async () => {
   answers = [search('running')]

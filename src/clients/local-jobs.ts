@@ -263,6 +263,10 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
       get everyMs() {
         return pollDelay(kind, lastJob)
       },
+      // Until it is heard, what was stopped goes on, and costs.
+      get evenHidden() {
+        return unheardStop() !== undefined
+      },
       wakes: kind === 'public-adapt' ? ['adaptation-job', 'draft'] : ['job'],
     })
     return work.end

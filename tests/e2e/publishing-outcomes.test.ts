@@ -447,6 +447,32 @@ test('a post that is ready to go waits for the answer of whoever is asked whethe
   expect(await states()).toEqual(['ready'])
 })
 
+test('a computer that sleeps before a post is on its way sends nothing when it wakes, hours later, until its owner says so', async () => {
+  const title = 'How to sleep through a storm'
+  await service.request('/api/drafts', {
+    body: { title, brand: 'Loma', slides: [{ title }, { title: 'Count' }] },
+  })
+  await openDraft(page, title)
+  await button(/^Publish(?!ed)/)
+    .last()
+    .click()
+  await compose('Close the window, count the seconds after each flash, and be asleep before the tenth.')
+  await page.route('**/api/publications', async (route) => {
+    if (route.request().method() === 'POST') {
+      await page.evaluate(() => {
+        const now = Date.now.bind(Date)
+        Date.now = () => now() + 3 * 3_600_000
+      })
+    }
+    await route.fallback()
+  })
+  await button('Send now').click()
+  await page.getByText(/^Your (Mac|computer) slept meanwhile, so nothing was sent/).waitFor()
+  await page.unroute('**/api/publications')
+  await button('Publish to TikTok + Instagram now').click()
+  await isHome()
+})
+
 test('while a post is being prepared, another text or slide takes its place, and only what was looked at is sent', async () => {
   Object.assign(outcomes, { tiktok: 'published', instagram: 'published' })
   // Its slides are drawn four times, so they have no photos.

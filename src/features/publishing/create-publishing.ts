@@ -77,8 +77,11 @@ export interface Publishing {
 }
 
 const LONGEST_OUTAGE_MS = 600_000
+/** No post takes so long to prepare: the computer slept meanwhile. */
+const SLEPT_MS = 3_600_000
 const AWAY =
   'Dein Mac ist gerade nicht erreichbar. Was aus dem Beitrag wurde, steht hier, sobald er es wieder ist.'
+const HAS_SLEPT = 'Dein Mac hat inzwischen geschlafen. Es wurde nichts gesendet.'
 const NO_VIDEO: VideoChoice = { youtubeChannelId: null, music: null }
 
 /** Which earlier attempts stand in the way. */
@@ -351,6 +354,8 @@ export function createPublishing(options: PublishingOptions): Publishing {
   }
 
   async function sendNow(publication: ListedPublication, operation: Operation): Promise<void> {
+    // Hours after it was asked for, a post needs its owner's word.
+    if (Date.now() - operation.askedAt > SLEPT_MS) throw new AppError(HAS_SLEPT)
     if (native && isYoutubeAlone(publication)) return startYoutube(publication, operation)
     if (publication.status !== 'ready') return
     const { step, say } = operation
