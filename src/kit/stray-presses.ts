@@ -11,7 +11,7 @@ const FIELDS = 'input, textarea, [contenteditable]'
 /** Some phones count each tap as the first. */
 const NEXT_TAP_MS = 400
 export const NEXT_TAP_PX = 24
-/** A key has no place on the page. */
+/** A key has no place on the page: each press lies by itself, however fast they come. */
 const NOWHERE = -9999
 /** What the first press opens, the second would close again, as if nothing had happened. */
 const OPENERS = 'summary, [aria-expanded]'
@@ -71,7 +71,7 @@ function keepPress(press: Press): void {
 
 /** What the focus came to by itself lies under the same finger as what was pressed before; all else lies elsewhere. */
 function noteKey(target: EventTarget | null, at: number): void {
-  const { x, y } = (isStandIn(target) && presses[0]) || { x: at, y: NOWHERE }
+  const { x, y } = (isStandIn(target) && presses[0]) || { x: at * NEXT_TAP_PX, y: NOWHERE }
   keepPress({ control: controlAt(target), at, x, y })
 }
 
