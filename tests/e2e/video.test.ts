@@ -457,6 +457,8 @@ test('the desktop program hears that a video is being made, which would end with
   await page.getByRole('button', { name: 'Video exportieren' }).click()
   await page.getByRole('button', { name: 'Export starten' }).click()
   await expect.poll(() => isBusy).toBe(true)
+  // Nobody is so quick that the browser has yet to store what it was told.
+  await page.waitForTimeout(300)
   await page.reload()
   await page.getByText('Der Export wurde unterbrochen.').waitFor()
 

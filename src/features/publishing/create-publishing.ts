@@ -354,8 +354,8 @@ export function createPublishing(options: PublishingOptions): Publishing {
   }
 
   async function sendNow(publication: ListedPublication, operation: Operation): Promise<void> {
-    // Hours after it was asked for, a post needs its owner's word.
-    if (Date.now() - operation.askedAt > SLEPT_MS) throw new AppError(HAS_SLEPT)
+    // Hours after it was asked for, a post needs its owner's word. What a phone asks for expires by itself.
+    if (!onPhone && Date.now() - operation.askedAt > SLEPT_MS) throw new AppError(HAS_SLEPT)
     if (native && isYoutubeAlone(publication)) return startYoutube(publication, operation)
     if (publication.status !== 'ready') return
     const { step, say } = operation
