@@ -1,5 +1,5 @@
 import { messageOf } from '../../src/models/core/app-error.ts'
-export const AUTOMATION_TICK_MS = 30_000
+export const AUTOMATION_TICK_MS = Number(process.env.RADAREZ_AUTOMATION_TICK_MS ?? 30_000)
 export const FIRST_AUTOMATION_TICK_MS = 5000
 
 interface AutomationTickOptions {

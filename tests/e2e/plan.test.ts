@@ -19,7 +19,7 @@ let service: RunningService
 let page: Page
 
 beforeAll(async () => {
-  service = await startService()
+  service = await startService({ env: { RADAREZ_AUTOMATION_TICK_MS: '2000' } })
   await saveDemoDrafts(service)
   page = (await openPage(service.url, { width: 900, height: 600 })).page
   page.setDefaultTimeout(30_000)
