@@ -172,4 +172,45 @@ test('numbers that arrive after all end the request to connect a channel first',
   await page.getByText('A vase').waitFor()
   expect(await request.count()).toBe(0)
   expect(await page.getByText('TikTok · not connected').count()).toBe(0)
+
+  // A post is sent while newer numbers are fetched.
+  await page.route('**/api/results/sync', async (route) => {
+    const isRead = page.waitForResponse((response) => response.url().includes('/api/results?'))
+    await page.evaluate(() => window.dispatchEvent(new Event('radarez:publication-updated')))
+    await isRead
+    rows[0]!.views = 70
+    await service.request('/api/results/tiktok-studio', { workspace: id, body: { handle: 'kiln', rows } })
+    await route.continue()
+  })
+  const refresh = page.getByRole('button', { name: 'Refresh' })
+  await refresh.click()
+  await refresh.waitFor()
+  await page.getByRole('cell', { name: '70' }).waitFor({ timeout: 5000 })
+})
+
+test('a channel is offered its own best time, also where another has better ones', async () => {
+  const { page } = await openPage(service.url)
+  await page.route('**/api/results?*', async (route) => {
+    const response = await route.fetch()
+    const state = await response.json()
+    const { slots } = state.bestTimesByChannel.tiktok
+    await route.fulfill({ response, json: { ...state, bestTimes: { ...state.bestTimes, slots } } })
+  })
+  await page.getByRole('button', { name: 'Plan', exact: true }).click()
+  await page.getByRole('button', { name: /^Instagram/ }).click()
+  await page.getByRole('button', { name: /^Use best time/ }).waitFor()
+})
+
+test('whoever looks for TikTok’s numbers without an account there is led to connect one', async () => {
+  const { body } = await service.request('/api/workspaces', { body: { name: 'Fern' } })
+  const { id } = body.workspace
+  const openBrand = (activeId: string) =>
+    localStorage.setItem('dividaro:open-workspaces', JSON.stringify({ activeId, openIds: [activeId] }))
+  const { page } = await openPage(`${service.url}/#results`, {
+    desktop: true,
+    prepare: (page) => page.addInitScript(openBrand, id),
+  })
+  await page.getByRole('combobox', { name: 'Channel' }).selectOption('tiktok')
+  await page.getByText("TikTok isn't connected").waitFor()
+  await page.getByRole('link', { name: 'Connect channels' }).waitFor()
 })

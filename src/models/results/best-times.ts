@@ -141,12 +141,12 @@ export function proposedAutomationTimes(
   )
   const collected = distinctTimes(fitting)
   if (collected.length === 0) return null
-  const wanted = collected.slice(0, Math.max(1, current.length))
   const good = distinctTimes(fitting.filter(({ medianScore }) => medianScore >= 1))
-  const present = current.filter((time) => !wanted.includes(time))
+  const hourOf = (time: string) => time.slice(0, 2)
   // Of few hours that are known, the last may be one that did badly. No present time gives way to it.
-  const times = wanted
-    .map((time) => (good.includes(time) || current.includes(time) ? time : (present.shift() ?? time)))
+  const elsewhere = current.filter((time) => !good.some((best) => hourOf(best) === hourOf(time)))
+  const times = [...new Set([...good, ...elsewhere, ...current, ...collected])]
+    .slice(0, Math.min(Math.max(1, current.length), collected.length))
     .sort()
   return { times, same: times.join() === [...current].sort().join() }
 }

@@ -207,6 +207,9 @@ test('no time of an automation gives way to an hour that did worse than usual', 
     automationProposal({ schedule: { times: current } }, posts).proposal?.times
   expect(times('18:00', '20:00', '21:00')).toEqual(['12:00', '18:00', '20:00'])
   expect(times('07:00', '12:00', '18:00')).toEqual(['07:00', '12:00', '18:00'])
+  const evenings = [...at('18', 1.4), ...at('21', 0.7)]
+  const { proposal } = automationProposal({ schedule: { times: ['18:30', '21:30'] } }, evenings)
+  expect(proposal?.times).toEqual(['18:00', '21:30'])
 })
 
 test('the best hour is a local one and beats the other hours', () => {

@@ -17,7 +17,7 @@ import { clamp } from '../../models/core/numbers.ts'
 import { AUTOMATION_CHANNELS, type AutomationChannel } from '../../models/planning/automation.ts'
 import { isTimeOfDay, MAX_TIMES, type PostingRhythm } from '../../models/planning/posting-rhythm.ts'
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
-import type { BestTimes } from '../../models/results/best-times.ts'
+import type { ResultsState } from '../../models/results/results-state.ts'
 import { joinList, timeLabel, WEEK, weekdaysPhrase } from './automations/automation-flow.ts'
 import { placeOfTimes, weekdayLabel } from './plan-dates.ts'
 import { defaultRhythm, type EditedRhythm } from './posting-defaults.ts'
@@ -76,7 +76,7 @@ const contentOf = ({ weekdays, times, cap }: EditedRhythm) => JSON.stringify([we
 
 interface PostingTimesEditorProps {
   rhythms: readonly PostingRhythm[]
-  best: BestTimes | null
+  best: ResultsState['bestTimesByChannel']
   initialChannel?: AutomationChannel
   /** Something waits for times: what is proposed to a channel without any is saved beside other changes, too. */
   areWanted?: boolean
@@ -140,7 +140,7 @@ export function PostingTimesEditor({
     event.preventDefault()
     add(time)
   }
-  const bestSlot = best?.slots.find((slot) => slot.channel === channel)
+  const bestSlot = best[channel]?.slots[0]
   const bestTime = bestSlot ? `${String(bestSlot.hour).padStart(2, '0')}:00` : ''
   return (
     <Modal

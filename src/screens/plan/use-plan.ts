@@ -47,7 +47,7 @@ import type { RhythmFields } from '../../models/planning/posting-rhythm.ts'
 import type { ScheduleJob } from '../../models/planning/schedule-job.ts'
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
-import type { BestTimes } from '../../models/results/best-times.ts'
+import type { ResultsState } from '../../models/results/results-state.ts'
 import { timeLabel, WEEK } from './automations/automation-flow.ts'
 import { weekdayAndTime, weekdayLabel } from './plan-dates.ts'
 
@@ -145,7 +145,7 @@ export function usePlan(onResult: ShowResult) {
   const [publications, setPublications] = useKeptState('plan posts', NO_PUBLICATIONS)
   const [approvals, setApprovals] = useKeptState<ApprovalItem[]>('plan approvals', [])
   const [autopilotScheduled, setAutopilotScheduled] = useKeptState<AutopilotScheduled[]>('plan autopilot', [])
-  const [bestTimes, setBestTimes] = useKeptState<BestTimes | null>('plan best times', null)
+  const [bestTimes, setBestTimes] = useKeptState<ResultsState['bestTimesByChannel']>('plan best times', {})
   const [isFresh, setIsFresh] = useState(false)
   /** German, of the last reading. */
   const [problem, setProblem] = useState('')
@@ -165,9 +165,7 @@ export function usePlan(onResult: ShowResult) {
       setApprovals(listOf(queue.approvals) as ApprovalItem[])
       setAutopilotScheduled(listOf(queue.autopilotScheduled) as AutopilotScheduled[])
     })
-    void ofResults.take(readResults(), (results) =>
-      setBestTimes((results.bestTimes as BestTimes | undefined) ?? null),
-    )
+    void ofResults.take(readResults(), ({ bestTimesByChannel = {} }) => setBestTimes(bestTimesByChannel))
     const history = readPublicationHistory({ force: true }).catch(() => NO_PUBLICATIONS)
     ownPosts.current = history
     await ofCalendar.take(

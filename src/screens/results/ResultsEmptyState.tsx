@@ -5,7 +5,12 @@ import { useAccountProfiles } from '../../features/channels/use-account-profiles
 import { Button } from '../../kit/Button.tsx'
 import { EmptyState } from '../../kit/EmptyState.tsx'
 import { Skeleton } from '../../kit/Skeleton.tsx'
-import { metricOf, PLATFORM_NAMES, type PlatformInfo } from '../../models/results/result-types.ts'
+import {
+  metricOf,
+  PLATFORM_NAMES,
+  type PlatformInfo,
+  type ResultPlatform,
+} from '../../models/results/result-types.ts'
 import type { ResultsFilters } from '../../models/results/results-model.ts'
 import type { ResultsState } from '../../models/results/results-state.ts'
 import { wayToNumbers } from '../../models/results/sync-status.ts'
@@ -47,9 +52,10 @@ const NOT_CONNECTED: Explanation = {
 const NO_CHECKS = { open: true, platforms: [], choice: {} }
 
 /** Why a platform has no numbers, if its connection is the reason. */
-function explanationFor(info: PlatformInfo | undefined): Explanation | null {
+function explanationFor(channel: ResultPlatform, info: PlatformInfo | undefined): Explanation | null {
   if (!info) return null
-  if (info.configured === false) return NOT_OFFERED
+  // TikTok's numbers come with the account that posts.
+  if (info.configured === false && channel !== 'tiktok') return NOT_OFFERED
   if (!info.connected) return NOT_CONNECTED
   if (info.sandbox) return TEST_MODE
   return info.status === 'reauth' ? EXPIRED : null
@@ -80,7 +86,7 @@ export function ResultsEmptyState({
   const explanation =
     platform === 'all' || (platform === 'tiktok' && hasTikTok)
       ? null
-      : explanationFor(state.platforms[platform])
+      : explanationFor(platform, state.platforms[platform])
   if (explanation && platform !== 'all') {
     const values = { platform: PLATFORM_NAMES[platform] }
     return (

@@ -140,8 +140,8 @@ export function useResults() {
     setSyncing(true)
     const workspaceId = activeWorkspaceId()
     let latest = state
-    const takeLatest = (fresh: ResultsState | undefined) => {
-      if (fresh && take(fresh, asked)) latest = fresh
+    const takeLatest = (fresh: ResultsState | undefined, since = asked) => {
+      if (fresh && take(fresh, since)) latest = fresh
     }
     const ended = await Promise.all(
       wanted.map(async (channel) => {
@@ -157,7 +157,12 @@ export function useResults() {
         return result
       }),
     )
-    await readResults().then(takeLatest, () => {})
+    // Whatever came in between, as a post that was sent, is older than this one.
+    const last = generation.current
+    await readResults().then(
+      (fresh) => takeLatest(fresh, last),
+      () => {},
+    )
     const tiktok = ended.find(({ channel }) => channel === 'tiktok')
     if (tiktok) {
       foundNothing =
