@@ -611,6 +611,16 @@ test('an automation that is made while a dialog is open counts as made, and leav
   expect(stays).not.toHaveBeenCalled()
 })
 
+test('whoever writes on a slide by the time an automation is made is not called away from it', async () => {
+  const navigate = vi.fn(async () => ({ page: '' }))
+  leave.push(registerAgentSurface('app', { ...agentSurface('app')!, navigate }))
+  const field = document.body.appendChild(document.createElement('textarea'))
+  leave.push(() => field.remove())
+  field.focus()
+  expect(await run([['automation.create', { theme: 'Krimis' }]], () => true)).toMatchObject([{ ok: true }])
+  expect(navigate).not.toHaveBeenCalled()
+})
+
 test('whoever opens another brand instead of an answer gets no automation', async () => {
   const orders: [AssistantAction['type'], JsonRecord][] = [['automation.create', { autopilot: true }]]
   const results = await run(orders, () => {

@@ -26,6 +26,7 @@ import {
 } from '../clients/workspace-scope.ts'
 import { isPhoneLayout } from '../kit/floating/media-queries.ts'
 import { isModalOpen } from '../kit/modal-stack.ts'
+import { isWritingElsewhere } from '../kit/text-entry.ts'
 import { recoveryOf } from '../models/ai/recovery.ts'
 import type { AssistantAction } from '../models/assistant/assistant-actions.ts'
 import type { AppSurface, EditorSurface } from '../models/assistant/assistant-surfaces.ts'
@@ -565,8 +566,9 @@ async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
   // After a lost answer, another word on automatic posting is still for that one.
   const { delivery: _delivery, autopilotConsent: _consent, autopilotAccounts: _accounts, ...wish } = input
   const automation = await madeOnce(wish, create, brandId)
-  // Whoever has opened a dialog meanwhile is not called away from it.
-  if (brandId === activeId && !isModalOpen()) await appSurface().navigate('automations')
+  // Whoever has opened a dialog meanwhile, or writes on a slide, is not called away from it.
+  const isBusy = isModalOpen() || isWritingElsewhere()
+  if (brandId === activeId && !isBusy) await appSurface().navigate('automations')
   const facts = {
     name: automation.name || input.name,
     times: times.join(', '),

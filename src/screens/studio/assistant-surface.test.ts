@@ -58,10 +58,13 @@ test('texts keep the colours of the words that stay, and an emptied one is hidde
 })
 
 test('whoever writes on another slide by then is not led away from it', async () => {
-  const { surface, titles, at } = openEditor(['Eins', 'Zwei', 'Drei'], { isWriting: true })
+  const { surface, titles, slides, at } = openEditor(['Eins', 'Zwei', 'Drei'], { isWriting: true })
   await surface.apply('editor.setTexts', { changes: [{ slide: 2, title: 'Neu' }] })
   await surface.apply('editor.addSlide', { position: 'end', title: 'Folge mir' })
   expect(titles()).toEqual(['Eins', 'Neu', 'Drei', 'Folge mir'])
+  // Of several pictures, the next one begins minutes later.
+  slides()[2]!.imagePending = 'c1:2'
+  await surface.apply('editor.replaceImage', { slide: 3, prompt: 'Tee' }).catch(() => {})
   expect(at()).toBe(0)
 })
 
