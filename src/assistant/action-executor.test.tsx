@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { agentSurface, registerAgentSurface } from '../clients/agent-surfaces.ts'
+import { AUTOPILOT_CHECK_EVENT } from '../clients/autopilot-client.ts'
 import { setActiveWorkspace } from '../clients/workspace-scope.ts'
 import { closeDialogs, enterModalStack } from '../kit/modal-stack.ts'
 import type { AssistantAction } from '../models/assistant/assistant-actions.ts'
@@ -504,8 +505,11 @@ test.each([
       false,
     ])
     const consent = vi.fn(() => true)
+    const check = vi.fn()
+    window.addEventListener(AUTOPILOT_CHECK_EVENT, check, { once: true })
     const [begun] = await run([[...order]], consent)
     expect(begun).toMatchObject({ ok: true, text: expect.stringContaining('Autopilot an') })
+    expect(check).toHaveBeenCalled()
     expect(consent).toHaveBeenCalledExactlyOnceWith(
       // After a no, it still makes drafts: it is not said to be paused.
       expect.objectContaining({

@@ -10,7 +10,7 @@ import {
   updateAutomation,
 } from '../clients/automations-client.ts'
 import { findLostAccount } from '../clients/autopilot-accounts.ts'
-import { setAutomationAutopilot } from '../clients/autopilot-client.ts'
+import { requestAutopilotCheck, setAutomationAutopilot } from '../clients/autopilot-client.ts'
 import { readDestinations } from '../clients/autopilot-destinations.ts'
 import { MAX_TOPICS as MAX_BRAND_TOPICS } from '../clients/brand-profile.ts'
 import { runsOnPhone } from '../clients/desktop-bridge.ts'
@@ -744,6 +744,8 @@ async function beginPosting(
   if (!accounts) return false
   await findUnchanged(automation)
   await setAutomationAutopilot(id, { enabled: true, channels, accounts })
+  // Drafts that waited for this word are planned now, and no longer said to wait.
+  requestAutopilotCheck()
   return true
 }
 
