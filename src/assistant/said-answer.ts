@@ -28,7 +28,8 @@ const BESIDE =
 const ALL = /^(?:alle|beide|al|both)$/
 
 /** "Passt das so", from people who write without question marks. "Die passt" wants it left as it is. */
-const ASKS = /\?|\b(?:passt (?:das|es|sie|die)|(?:sie|die) (?:passt|ist)|machen die|die posten|you sure|(?:do|so) you)\b/i
+const ASKS =
+  /\?|\b(?:passt (?:das|es|sie|die)|(?:sie|die) (?:passt|ist|posten)|machen die|you sure|(?:do|so) you)\b/i
 
 /** Their last letter once: "Jaaa", "nee" and "stopp" are "ja", "ne" and "stop". */
 const wordsOf = (text: string) =>

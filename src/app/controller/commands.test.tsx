@@ -2036,7 +2036,9 @@ test('a slideshow that the assistant finishes while somebody writes on the open 
   const field = document.body.appendChild(document.createElement('textarea'))
   field.focus()
   const wish = { idea: 'Slow mornings', templateId: 'slow-mornings' }
-  const made = await createAssistantTools(app).createSlideshow(wish).finally(() => field.remove())
+  const made = await createAssistantTools(app)
+    .createSlideshow(wish)
+    .finally(() => field.remove())
   expect([made, titles()]).toEqual([{ savedId: 'new' }, ['Open']])
 })
 
