@@ -66,6 +66,8 @@ test('whoever writes on another slide by then is not led away from it', async ()
   slides()[2]!.imagePending = 'c1:2'
   await surface.apply('editor.replaceImage', { slide: 3, prompt: 'Tee' }).catch(() => {})
   expect(at()).toBe(0)
+  await surface.apply('editor.addSlide', { position: 1, title: 'Vorn' })
+  expect(titles()[at()]).toBe('Eins')
 })
 
 test('new texts leave alone what was written while they were made', async () => {

@@ -119,10 +119,11 @@ export function createEditorSurface(
         const zones = safeZoneRects(checkedPlatform(host.state().publishChannels))
         slide = addSticker(slide, item, { aspect, zones, width: LOGO_WIDTH })?.slide ?? slide
       }
-      await deck.answerSlides((slides) => slides.toSpliced(index, 0, slide))
-      // One that comes before moves what is written on.
-      if (index > deck.index()) show(index)
-      else deck.goTo(index)
+      const added = deck.answerSlides((slides) => slides.toSpliced(index, 0, slide))
+      // Whoever writes on a later one stays on it, at its new place.
+      if (index <= deck.index() && isWriting()) host.props().setSlideIndex(deck.index() + 1)
+      await added
+      show(index)
       return { slide: index + 1, ...(logo === true && !address && { missingLogo: true }) }
     },
   }
