@@ -64,7 +64,7 @@ test('whoever writes on another slide by then is not led away from it', async ()
   expect(titles()).toEqual(['Eins', 'Neu', 'Drei', 'Folge mir'])
   // Of several pictures, the next one begins minutes later.
   slides()[2]!.imagePending = 'c1:2'
-  await surface.apply('editor.replaceImage', { slide: 3, prompt: 'Tee' }).catch(() => {})
+  await expect(surface.apply('editor.replaceImage', { slide: 3, prompt: 'Tee' })).rejects.toThrow()
   expect(at()).toBe(0)
   await surface.apply('editor.addSlide', { position: 1, title: 'Vorn' })
   expect(titles()[at()]).toBe('Eins')
