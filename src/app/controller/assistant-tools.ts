@@ -110,7 +110,11 @@ export function createAssistantTools(app: AppController): AppSurface {
       const isStillThere =
         page === before.page && open.editor === before.draft.editor && open.topic === before.draft.topic
       const isBusy = isModalOpen() || isWritingElsewhere()
-      if (!isStillThere || isBusy || activeWorkspaceId() !== app.workspace.id) return { savedId: draft.id }
+      if (!isStillThere || isBusy || activeWorkspaceId() !== app.workspace.id) {
+        // The chat may be closed by then.
+        commands.notify('Deine neue Version ist fertig und unter Entwürfe gespeichert.')
+        return { savedId: draft.id }
+      }
       await commands.openDraft(draft)
       return { draftId: draft.id }
     },

@@ -2035,11 +2035,14 @@ test('a slideshow that the assistant finishes while somebody writes on the open 
   service['templates/apply'] = () => ({ draft: aDraft('new', ['Made']) })
   const field = document.body.appendChild(document.createElement('textarea'))
   field.focus()
+  const told = vi.spyOn(app.commands, 'notify')
   const wish = { idea: 'Slow mornings', templateId: 'slow-mornings' }
   const made = await createAssistantTools(app)
     .createSlideshow(wish)
     .finally(() => field.remove())
   expect([made, titles()]).toEqual([{ savedId: 'new' }, ['Open']])
+  // The chat may be closed.
+  expect(told).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('ist fertig'))
 })
 
 test('the assistant knows a slideshow by the name that pages show, and by what its first slide says', async () => {
