@@ -165,12 +165,26 @@ test('a slide that goes while the assistant adds another one changes none of wha
   expect(applied.mock.calls.slice(1).map(([, args]) => args)).toMatchObject([{ slide: 1 }, { slide: 3 }])
 })
 
-test('a slide that another window adds while the cursor is on its way changes none of what was meant', async () => {
+function showThumb(): void {
   const thumb = document.createElement('button')
   thumb.className = 'film-thumb slide-stage'
   thumb.textContent = 'Slide'
   document.body.append(thumb)
   leave.push(() => thumb.remove())
+}
+
+test('whoever leaves the editor while the cursor is on its way can try again once they are back', async () => {
+  showThumb()
+  const closeEditor = leave[1]!
+  setTimeout(closeEditor, 50)
+  const step = vi.fn()
+  const picture: [AssistantAction['type'], JsonRecord] = ['editor.replaceImage', { slide: 2, prompt: 'See' }]
+  await run([picture], () => true, undefined, undefined, step)
+  expect(step).toHaveBeenLastCalledWith(0, expect.objectContaining({ state: 'failed', recovery: 'retry' }))
+})
+
+test('a slide that another window adds while the cursor is on its way changes none of what was meant', async () => {
+  showThumb()
   setTimeout(() => {
     keys = [1, 9, 2, 3]
     slides = ['Eins', 'Neu', 'Zwei', 'Drei'].map((title, index) => ({ slide: index + 1, title, body: '' }))

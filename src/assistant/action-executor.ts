@@ -856,8 +856,8 @@ async function editSlides({ type, args: given, ui, report }: Run): Promise<Actio
   if (pointed) await moveAgentCursor([thumbs[pointed - 1], '.slide-stage'])
   else if (type === 'editor.addSlide') await moveAgentCursor(thumbs.at(-1))
   else if (type === 'editor.setTexts') await moveAgentCursor('.slide-stage', { tap: false })
-  // The cursor takes its time, in which another window may add, move or remove slides.
-  const present = withPresentNumbers({ type, args: given, label: '' }, keys, openSlideKeys())
+  // The cursor takes its time, in which its person may leave, and another window add, move or remove slides.
+  const present = withPresentNumbers({ type, args: given, label: '' }, keys, editorSurface().slideKeys())
   if (isForGoneSlides(present)) throw changedMeanwhile()
   const { args } = present
   const slide = Number(args.slide) || 0
