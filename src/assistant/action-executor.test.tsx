@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { agentSurface, registerAgentSurface } from '../clients/agent-surfaces.ts'
+import { AUTOPILOT_CHECK_EVENT } from '../clients/autopilot-client.ts'
 import { setActiveWorkspace } from '../clients/workspace-scope.ts'
 import { closeDialogs, enterModalStack } from '../kit/modal-stack.ts'
 import type { AssistantAction } from '../models/assistant/assistant-actions.ts'
@@ -164,12 +165,26 @@ test('a slide that goes while the assistant adds another one changes none of wha
   expect(applied.mock.calls.slice(1).map(([, args]) => args)).toMatchObject([{ slide: 1 }, { slide: 3 }])
 })
 
-test('a slide that another window adds while the cursor is on its way changes none of what was meant', async () => {
+function showThumb(): void {
   const thumb = document.createElement('button')
   thumb.className = 'film-thumb slide-stage'
   thumb.textContent = 'Slide'
   document.body.append(thumb)
   leave.push(() => thumb.remove())
+}
+
+test('whoever leaves the editor while the cursor is on its way can try again once they are back', async () => {
+  showThumb()
+  const closeEditor = leave[1]!
+  setTimeout(closeEditor, 50)
+  const step = vi.fn()
+  const picture: [AssistantAction['type'], JsonRecord] = ['editor.replaceImage', { slide: 2, prompt: 'See' }]
+  await run([picture], () => true, undefined, undefined, step)
+  expect(step).toHaveBeenLastCalledWith(0, expect.objectContaining({ state: 'failed', recovery: 'retry' }))
+})
+
+test('a slide that another window adds while the cursor is on its way changes none of what was meant', async () => {
+  showThumb()
   setTimeout(() => {
     keys = [1, 9, 2, 3]
     slides = ['Eins', 'Neu', 'Zwei', 'Drei'].map((title, index) => ({ slide: index + 1, title, body: '' }))
@@ -504,8 +519,11 @@ test.each([
       false,
     ])
     const consent = vi.fn(() => true)
+    const check = vi.fn()
+    window.addEventListener(AUTOPILOT_CHECK_EVENT, check, { once: true })
     const [begun] = await run([[...order]], consent)
     expect(begun).toMatchObject({ ok: true, text: expect.stringContaining('Autopilot an') })
+    expect(check).toHaveBeenCalled()
     expect(consent).toHaveBeenCalledExactlyOnceWith(
       // After a no, it still makes drafts: it is not said to be paused.
       expect.objectContaining({
@@ -609,6 +627,16 @@ test('an automation that is made while a dialog is open counts as made, and leav
   leave.push(registerAgentSurface('app', { ...agentSurface('app')!, navigate }))
   expect(await run([['automation.create', { theme: 'Krimis' }]], () => true)).toMatchObject([{ ok: true }])
   expect(stays).not.toHaveBeenCalled()
+})
+
+test('whoever writes on a slide by the time an automation is made is not called away from it', async () => {
+  const navigate = vi.fn(async () => ({ page: '' }))
+  leave.push(registerAgentSurface('app', { ...agentSurface('app')!, navigate }))
+  const field = document.body.appendChild(document.createElement('textarea'))
+  leave.push(() => field.remove())
+  field.focus()
+  expect(await run([['automation.create', { theme: 'Krimis' }]], () => true)).toMatchObject([{ ok: true }])
+  expect(navigate).not.toHaveBeenCalled()
 })
 
 test('whoever opens another brand instead of an answer gets no automation', async () => {

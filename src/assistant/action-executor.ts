@@ -10,7 +10,7 @@ import {
   updateAutomation,
 } from '../clients/automations-client.ts'
 import { findLostAccount } from '../clients/autopilot-accounts.ts'
-import { setAutomationAutopilot } from '../clients/autopilot-client.ts'
+import { requestAutopilotCheck, setAutomationAutopilot } from '../clients/autopilot-client.ts'
 import { readDestinations } from '../clients/autopilot-destinations.ts'
 import { MAX_TOPICS as MAX_BRAND_TOPICS } from '../clients/brand-profile.ts'
 import { runsOnPhone } from '../clients/desktop-bridge.ts'
@@ -26,6 +26,7 @@ import {
 } from '../clients/workspace-scope.ts'
 import { isPhoneLayout } from '../kit/floating/media-queries.ts'
 import { isModalOpen } from '../kit/modal-stack.ts'
+import { isWritingElsewhere } from '../kit/text-entry.ts'
 import { recoveryOf } from '../models/ai/recovery.ts'
 import type { AssistantAction } from '../models/assistant/assistant-actions.ts'
 import type { AppSurface, EditorSurface } from '../models/assistant/assistant-surfaces.ts'
@@ -565,8 +566,9 @@ async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
   // After a lost answer, another word on automatic posting is still for that one.
   const { delivery: _delivery, autopilotConsent: _consent, autopilotAccounts: _accounts, ...wish } = input
   const automation = await madeOnce(wish, create, brandId)
-  // Whoever has opened a dialog meanwhile is not called away from it.
-  if (brandId === activeId && !isModalOpen()) await appSurface().navigate('automations')
+  // Whoever has opened a dialog meanwhile, or writes on a slide, is not called away from it.
+  const isBusy = isModalOpen() || isWritingElsewhere()
+  if (brandId === activeId && !isBusy) await appSurface().navigate('automations')
   const facts = {
     name: automation.name || input.name,
     times: times.join(', '),
@@ -742,6 +744,8 @@ async function beginPosting(
   if (!accounts) return false
   await findUnchanged(automation)
   await setAutomationAutopilot(id, { enabled: true, channels, accounts })
+  // Drafts that waited for this word are planned now, and no longer said to wait.
+  requestAutopilotCheck()
   return true
 }
 
@@ -852,8 +856,8 @@ async function editSlides({ type, args: given, ui, report }: Run): Promise<Actio
   if (pointed) await moveAgentCursor([thumbs[pointed - 1], '.slide-stage'])
   else if (type === 'editor.addSlide') await moveAgentCursor(thumbs.at(-1))
   else if (type === 'editor.setTexts') await moveAgentCursor('.slide-stage', { tap: false })
-  // The cursor takes its time, in which another window may add, move or remove slides.
-  const present = withPresentNumbers({ type, args: given, label: '' }, keys, openSlideKeys())
+  // The cursor takes its time, in which its person may leave, and another window add, move or remove slides.
+  const present = withPresentNumbers({ type, args: given, label: '' }, keys, editorSurface().slideKeys())
   if (isForGoneSlides(present)) throw changedMeanwhile()
   const { args } = present
   const slide = Number(args.slide) || 0

@@ -27,8 +27,9 @@ const BESIDE =
 /** Whoever agrees to all that is asked agrees to this one. After a no, it may ask for more. */
 const ALL = /^(?:alle|beide|al|both)$/
 
-/** "Passt das so", from people who write without question marks. */
-const ASKS = /\?|\b(?:passt (?:das|es|sie|die)|machen die|die posten|you sure|(?:do|so) you)\b/i
+/** "Passt das so", from people who write without question marks. "Die passt" wants it left as it is. */
+const ASKS =
+  /\?|\b(?:passt (?:das|es|sie|die)|(?:sie|die) (?:passt|ist|posten)|machen die|you sure|(?:do|so) you)\b/i
 
 /** Their last letter once: "Jaaa", "nee" and "stopp" are "ja", "ne" and "stop". */
 const wordsOf = (text: string) =>

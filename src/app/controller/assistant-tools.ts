@@ -5,6 +5,7 @@ import { mayAsk } from '../../clients/may-ask.ts'
 import { wishFor } from '../../clients/page-wishes.ts'
 import { activeWorkspaceId, lastingFetch } from '../../clients/workspace-scope.ts'
 import { closeDialogs, isModalOpen } from '../../kit/modal-stack.ts'
+import { isWritingElsewhere } from '../../kit/text-entry.ts'
 import type { AppSurface } from '../../models/assistant/assistant-surfaces.ts'
 import { clipLine, describeSlide } from '../../models/assistant/describe-slide.ts'
 import { AppError } from '../../models/core/app-error.ts'
@@ -108,8 +109,12 @@ export function createAssistantTools(app: AppController): AppSurface {
       const { page, draft: open } = app.get()
       const isStillThere =
         page === before.page && open.editor === before.draft.editor && open.topic === before.draft.topic
-      if (!isStillThere || isModalOpen() || activeWorkspaceId() !== app.workspace.id)
+      const isBusy = isModalOpen() || isWritingElsewhere()
+      if (!isStillThere || isBusy || activeWorkspaceId() !== app.workspace.id) {
+        // The chat may be closed by then.
+        commands.notify('Deine neue Version ist fertig und unter Entwürfe gespeichert.')
         return { savedId: draft.id }
+      }
       await commands.openDraft(draft)
       return { draftId: draft.id }
     },

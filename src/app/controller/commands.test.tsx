@@ -2030,6 +2030,21 @@ test('a slideshow that the assistant finishes while a dialog is open is kept, an
   expect(titles()).toEqual(['Open'])
 })
 
+test('a slideshow that the assistant finishes while somebody writes on the open one is kept, and the open one stays', async () => {
+  await app.commands.openDraft(aDraft('d1', ['Open']))
+  service['templates/apply'] = () => ({ draft: aDraft('new', ['Made']) })
+  const field = document.body.appendChild(document.createElement('textarea'))
+  field.focus()
+  const told = vi.spyOn(app.commands, 'notify')
+  const wish = { idea: 'Slow mornings', templateId: 'slow-mornings' }
+  const made = await createAssistantTools(app)
+    .createSlideshow(wish)
+    .finally(() => field.remove())
+  expect([made, titles()]).toEqual([{ savedId: 'new' }, ['Open']])
+  // The chat may be closed.
+  expect(told).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('ist fertig'))
+})
+
 test('the assistant knows a slideshow by the name that pages show, and by what its first slide says', async () => {
   const [open, other] = [
     aDraft('Mother’s Day', ['Five flowers']),

@@ -58,11 +58,16 @@ test('texts keep the colours of the words that stay, and an emptied one is hidde
 })
 
 test('whoever writes on another slide by then is not led away from it', async () => {
-  const { surface, titles, at } = openEditor(['Eins', 'Zwei', 'Drei'], { isWriting: true })
+  const { surface, titles, slides, at } = openEditor(['Eins', 'Zwei', 'Drei'], { isWriting: true })
   await surface.apply('editor.setTexts', { changes: [{ slide: 2, title: 'Neu' }] })
   await surface.apply('editor.addSlide', { position: 'end', title: 'Folge mir' })
   expect(titles()).toEqual(['Eins', 'Neu', 'Drei', 'Folge mir'])
+  // Of several pictures, the next one begins minutes later.
+  slides()[2]!.imagePending = 'c1:2'
+  await expect(surface.apply('editor.replaceImage', { slide: 3, prompt: 'Tee' })).rejects.toThrow()
   expect(at()).toBe(0)
+  await surface.apply('editor.addSlide', { position: 1, title: 'Vorn' })
+  expect(titles()[at()]).toBe('Eins')
 })
 
 test('new texts leave alone what was written while they were made', async () => {

@@ -1,4 +1,4 @@
-import { isTextEntry, isWritingToAssistant } from '../../kit/text-entry.ts'
+import { isWritingElsewhere } from '../../kit/text-entry.ts'
 import { t } from '../../locales/translate.ts'
 import type { EditorSurface } from '../../models/assistant/assistant-surfaces.ts'
 import { describeSlide, isSameText } from '../../models/assistant/describe-slide.ts'
@@ -37,14 +37,11 @@ function rewritten(slide: Slide, texts: { title?: unknown; body?: unknown }): Sl
   return withNewWords({ ...slide, design }, patch, measureContext())
 }
 
-/** The assistant's own field is none of the editor's. */
-const isWritingInEditor = () => isTextEntry(document.activeElement) && !isWritingToAssistant()
-
 /** What the assistant can do in the open editor. Everything it passes comes from a model's answer. */
 export function createEditorSurface(
   host: EditorHost,
   deck: OpenDeck,
-  isWriting = isWritingInEditor,
+  isWriting = isWritingElsewhere,
 ): EditorSurface {
   /** Whoever has gone on to write by then stays there, else the next letters would land in that slide. */
   const show = (index: number) => {
@@ -99,7 +96,7 @@ export function createEditorSurface(
       const index = indexOf(slide)
       if (!trimmed(prompt)) throw new AppError('Beschreib das Bild.')
       const asked = deck.slides()[index]!
-      deck.goTo(index)
+      show(index)
       report(t('Erstelle ein neues Bild für Slide {n} …', { n: index + 1 }))
       const order = { editor: host.props().editor, prompt: trimmed(prompt) }
       const made = await orderPicture(deck, asked, order)
@@ -122,10 +119,11 @@ export function createEditorSurface(
         const zones = safeZoneRects(checkedPlatform(host.state().publishChannels))
         slide = addSticker(slide, item, { aspect, zones, width: LOGO_WIDTH })?.slide ?? slide
       }
-      await deck.answerSlides((slides) => slides.toSpliced(index, 0, slide))
-      // One that comes before moves what is written on.
-      if (index > deck.index()) show(index)
-      else deck.goTo(index)
+      const added = deck.answerSlides((slides) => slides.toSpliced(index, 0, slide))
+      // Whoever writes on a later one stays on it, at its new place.
+      if (index <= deck.index() && isWriting()) host.props().setSlideIndex(deck.index() + 1)
+      await added
+      show(index)
       return { slide: index + 1, ...(logo === true && !address && { missingLogo: true }) }
     },
   }
