@@ -5,6 +5,7 @@ import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { accountHandle } from '../../src/models/publishing/account-handle.ts'
+import { refuseAfterSleep } from '../../src/models/publishing/asked-hours-ago.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
 import {
   type DesktopClaim,
@@ -46,9 +47,6 @@ import { type AskService, RefusedRequest } from './run-requests.ts'
 const RECOVERY_MS = 10_000
 const REEL_LIMIT_MS = 900_000
 const REEL_REPORT_MS = 5000
-/** No post takes so long on all its channels: the computer slept meanwhile. */
-const SLEPT_MS = 7_200_000
-const HAS_SLEPT = 'Dein Mac hat inzwischen geschlafen. Es wurde nichts gesendet.'
 const NEEDS_PERSON = /Anmeldung|Sicherheitsprüfung|login-required|verification-required/i
 
 interface SentPost {
@@ -189,8 +187,7 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
   function refuseCancelled(publicationId: string, key: string): void {
     if (finalIntent.has(key) || completed.has(key)) return
     if (cancelRequested === publicationId) throw new Error(CANCELLED)
-    // Hours after it was asked for, a post needs its owner's word.
-    if (Date.now() - begunAt > SLEPT_MS) throw new Error(HAS_SLEPT)
+    refuseAfterSleep(begunAt)
   }
 
   /** From the first line on, the post counts as possibly sent. A cancel that was accepted before it wins. */

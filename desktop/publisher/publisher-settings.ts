@@ -50,7 +50,7 @@ export const ACCEPTED_PHASE = 'Angenommen · Prüfung läuft – wird automatisc
 export const TRANSIENT_NAVIGATION =
   /ERR_ABORTED\s*\(-3\)|navigation (?:was )?aborted|load aborted|navigation timed out|ERR_TIMED_OUT|ERR_CONNECTION_RESET/i
 /** No step that records a failure and goes on may swallow these. */
-export const FATAL_STEP = /Sicherheitsprüfung|Anmeldung|verlassen|Von dir abgebrochen/i
+export const FATAL_STEP = /Sicherheitsprüfung|Anmeldung|verlassen|Von dir abgebrochen|inzwischen geschlafen/i
 
 /** What a field holds. Editable elements read a blank line back as two. */
 export function fieldValue(value: unknown): string {

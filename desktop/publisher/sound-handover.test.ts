@@ -1,7 +1,9 @@
 import type { WebContentsView } from 'electron'
 import { expect, test } from 'vitest'
+import { HAS_SLEPT, refuseAfterSleep } from '../../src/models/publishing/asked-hours-ago.ts'
 import { manifest, openChannelRoom, post, room } from '../../tests/support/channel-room.ts'
 import type { ChannelRun } from './channel-run.ts'
+import { withCancelCheck } from './driver/steps.ts'
 
 openChannelRoom()
 
@@ -37,6 +39,24 @@ test('a sound that the person chooses is taken over, and the same upload goes on
   expect(await receipt).toMatchObject({ music: { title: 'Upbeat Acoustic Guitar', match: 'manual' } })
   expect(phases.join()).toContain('„Upbeat Acoustic Guitar“ übernommen')
   expect(room.tiktok.posts).toHaveLength(1)
+}, 60_000)
+
+test('who opens their computer hours later is not asked for a sound: nothing is sent by then', async () => {
+  let askedAt = Date.now()
+  const asks: string[] = []
+  const run: Partial<ChannelRun> = {
+    musicHandoffTimeoutMs: 5000,
+    attention: () => asks.push('sound'),
+    log: () => {
+      askedAt = 0
+    },
+  }
+  const receipt = withCancelCheck(
+    () => refuseAfterSleep(askedAt),
+    () => post(run).receipt,
+  )
+  await expect(receipt).rejects.toThrow(HAS_SLEPT)
+  expect(asks).toEqual([])
 }, 60_000)
 
 test('a person who posts by hand instead has posted: nothing is sent after them', async () => {

@@ -1,5 +1,6 @@
 import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import { storageProblem } from '../../src/models/core/storage-problem.ts'
+import { refuseAfterSleep } from '../../src/models/publishing/asked-hours-ago.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import type { RenderProgress } from '../../src/models/video/publishing-video.ts'
 import { LEGACY_WORKSPACE_ID } from '../../src/models/workspace/workspaces.ts'
@@ -44,6 +45,12 @@ async function makeFilm(
     youtubeMusic: video.music ?? publication.youtubeMusic ?? null,
     phase,
   }
+}
+
+/** When its owner last sent it off, with the others or by itself. */
+function askedAt({ youtubeStartApproval }: WorkRecord, { startedAt }: StoredPublication): number {
+  const [, last = ''] = [startedAt ?? '', youtubeStartApproval?.approvedAt ?? ''].sort()
+  return Date.parse(last)
 }
 
 const missingVideo = 'Das vorbereitete YouTube-Video fehlt oder ist ungültig. Kein Upload.'
@@ -236,6 +243,7 @@ export function createShortWork(parts: ShortWorkParts) {
       return
     }
     const current = publicationOf(publicationId) ?? publication
+    refuseAfterSleep(askedAt(records.find(publicationId) ?? record, current), Date.parse(now()))
     const { draftId, drawnHash, videoProject } = current
     await upload(record, {
       ...shortMetadata(current, music),

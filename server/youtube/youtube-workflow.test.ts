@@ -119,6 +119,17 @@ test('beside other channels, the video is made while they are sent, and uploaded
   expect(room.rendered).toHaveLength(1)
 })
 
+test('a Short that had not left when the computer fell asleep waits for its owner, hours later', async () => {
+  const room = await openRoom()
+  const startedAt = new Date(Date.now() - 8 * 3_600_000).toISOString()
+  const channels = { tiktok: channel('blocked') }
+  const post = room.publication(beside({ status: 'blocked', transport: 'desktop', startedAt, channels }))
+  await room.workflow.enqueue(post.id)
+  await expect.poll(() => statusOf(room, post)).toBe('failed')
+  expect(youtube.videos).toHaveLength(0)
+  expect(channelIssue('youtube', room.workflow.status(post.id))).toMatchObject({ code: 'slept' })
+})
+
 test('who stops the others stops the Short, which then goes out only by itself', async () => {
   const room = await openRoom()
   const post = room.publication(beside({ status: 'ready', channels: { tiktok: channel('ready') } }))

@@ -602,6 +602,37 @@ test('another try for a further channel leads to that one alone, whatever is pla
   await page.unroute('**/api/channel-posts')
 })
 
+test('what further channels have not got yet when a computer falls asleep waits for its owner when it wakes', async () => {
+  await connectFurther()
+  const title = 'How to tell good figs'
+  const slides = [{ title }, { title: 'Weigh them' }]
+  await service.request('/api/drafts', { body: { title, brand: 'Loma', slides } })
+  await openDraft(page, title)
+  await button('Publish…').click()
+  const hashtags = page.getByRole('textbox', { name: 'Hashtags', exact: true })
+  await expect.poll(() => hashtags.inputValue()).not.toBe('')
+  for (const name of ['Bluesky', 'LinkedIn'])
+    await page.getByRole('switch', { name: `Publish to ${name}` }).check()
+  await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
+  const sent: string[] = []
+  await page.route('**/api/channel-posts', async (route) => {
+    if (route.request().method() !== 'POST') return route.fallback()
+    sent.push(route.request().postDataJSON().channel)
+    await page.evaluate(() => {
+      const now = Date.now.bind(Date)
+      Date.now = () => now() + 8 * 3_600_000
+    })
+    return route.fulfill({ json: { status: 'published' } })
+  })
+  await button('Send to 2 more channels').click()
+  await page.getByText(/slept meanwhile, so nothing was sent/).waitFor()
+  expect(sent).toEqual(['bluesky'])
+  await button('Send to LinkedIn').click()
+  await expect.poll(() => sent).toEqual(['bluesky', 'linkedin'])
+  await page.unroute('**/api/channel-posts')
+  await page.reload()
+})
+
 test('whoever still has the texts of a post open that another device plans sees that it goes out without more', async () => {
   const title = 'How to tell good plums'
   const slides = [{ title }, { title: 'Press them' }]

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { recordOf } from '../../../src/models/core/json.ts'
+import { HAS_SLEPT } from '../../../src/models/publishing/asked-hours-ago.ts'
 import { APP_PASSWORD, type Disturbance, startApiPlatforms } from '../../../tests/support/api-platforms.ts'
 import { canMount, whileReadOnly } from '../../../tests/support/read-only-disk.ts'
 import { openDocumentStore } from '../../core/document-store.ts'
@@ -235,6 +236,15 @@ test('a Bluesky post that went out while the service was killed is found after i
   await expect(after.start(aPost())).rejects.toThrow('bereits veröffentlicht')
   store.put('channel-post', { ...unclear, id: unclear?.id ?? '' })
   expect(await after.start(input)).toMatchObject(found)
+})
+
+test('a computer that falls asleep over the pictures of a post sends none when it wakes, hours later', async () => {
+  const hours = [0, 8]
+  const posts = service(() => new Date(Date.now() + (hours.shift() ?? 8) * 3_600_000))
+  const error = { message: HAS_SLEPT }
+  expect(await posts.start(aPost())).toMatchObject({ status: 'blocked', error })
+  expect(platforms.posts).toEqual([])
+  expect(await posts.start(aPost())).toMatchObject({ status: 'published' })
 })
 
 test('two clicks at once make one post', async () => {

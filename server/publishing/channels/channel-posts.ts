@@ -8,6 +8,7 @@ import { sha256Hex } from '../../../src/models/core/sha256.ts'
 import { storageProblem } from '../../../src/models/core/storage-problem.ts'
 import { textForm } from '../../../src/models/core/text.ts'
 import { drawnContentHash } from '../../../src/models/drafts/drawn-content.ts'
+import { refuseAfterSleep } from '../../../src/models/publishing/asked-hours-ago.ts'
 import {
   API_CHANNELS,
   type ApiChannelId,
@@ -201,6 +202,7 @@ export function createApiChannelPosts({
       access: Awaited<ReturnType<ChannelConnections['access']>>
     },
   ): Promise<ChannelPost> {
+    const createdAt = time()
     const { workspaceId } = input
     const { account } = access
     const dryRun = input.dryRun === true
@@ -268,7 +270,7 @@ export function createApiChannelPosts({
       ...(title ? { title } : {}),
       files,
       captionHash: sha256Hex(caption),
-      createdAt: time(),
+      createdAt,
       ...(ownPostId ? { ownPostId } : {}),
     }
     if (dryRun) return rehearse(adapter, request, post)
@@ -333,7 +335,10 @@ export function createApiChannelPosts({
       request,
       // Stored before the first byte leaves: after a crash, this is the only sign that a post may be out.
       intent: {
-        mark: () => store.put<ChannelPost>(POST_KIND, { ...post, status: 'sending', sendStartedAt: time() }),
+        mark() {
+          refuseAfterSleep(Date.parse(post.createdAt), now().getTime())
+          store.put<ChannelPost>(POST_KIND, { ...post, status: 'sending', sendStartedAt: time() })
+        },
       },
       pollIntervalMs: 0,
       maxChecks: 1,

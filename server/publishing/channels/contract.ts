@@ -1,6 +1,7 @@
 import { messageOf } from '../../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord } from '../../../src/models/core/json.ts'
 import { textForm } from '../../../src/models/core/text.ts'
+import { HAS_SLEPT } from '../../../src/models/publishing/asked-hours-ago.ts'
 import {
   CHANNEL_CAPABILITIES,
   type ChannelCapabilities,
@@ -176,6 +177,7 @@ export class PublishedWithFollowUpError extends Error {
 }
 
 const COMMON_ERRORS: readonly ErrorEntry[] = [
+  { code: 'slept', kind: 'retry-safe', match: /inzwischen geschlafen/, message: HAS_SLEPT },
   {
     code: 'network',
     kind: 'retry-safe',

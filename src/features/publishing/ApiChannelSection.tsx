@@ -24,6 +24,7 @@ import { TextField } from '../../kit/TextField.tsx'
 import { showToast } from '../../kit/toast-stack.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { recordOf } from '../../models/core/json.ts'
+import { refuseAfterSleep } from '../../models/publishing/asked-hours-ago.ts'
 import { API_CHANNELS, CHANNEL_CAPABILITIES } from '../../models/publishing/channel-capabilities.ts'
 import { ownPostsPage } from '../../models/publishing/channel-pages.ts'
 import { CONFIRMATIONS } from '../../models/publishing/confirmations.ts'
@@ -234,6 +235,7 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
   if (!connections) return null
 
   async function send(rows: readonly Row[], missing?: EarlierPost): Promise<void> {
+    const askedAt = Date.now()
     const workspaceId = activeWorkspaceId()
     const isWanted = () => mounted.current && activeWorkspaceId() === workspaceId
     // Whoever is asked whether to close the panel may never see it again.
@@ -257,7 +259,7 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
         await untilDone(question.answered)
         if (!isWanted()) break
         unsent.shift()
-        const result = await untilDone(() => sendOne(row, images, workspaceId))
+        const result = await untilDone(() => sendOne(row, images, { workspaceId, askedAt }))
         if (mounted.current) setResults((last) => ({ ...last, [row.id]: result }))
         // Of a stored one that is unclear, the activity list tells.
         if (!isSeen() && (result.status !== 'uncertain' || !result.earlier)) tellResult(row.label, result)
@@ -278,12 +280,13 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
   async function sendOne(
     { id, format, info: { accountId } }: Row,
     images: string[],
-    workspaceId: string,
+    { workspaceId, askedAt }: { workspaceId: string; askedAt: number },
   ): Promise<ChannelPostResult> {
     const ids = requestIds.current
     const request = ids.get(id) ?? requestId()
     ids.set(id, request)
     try {
+      refuseAfterSleep(askedAt)
       const confirmed = { confirm: CONFIRMATIONS.publish, rightsConfirmed: true, requestId: request }
       const post = { channel: id, accountId, format, draftId, images, caption, title, ...confirmed }
       const answer = await sendChannelPost(post, workspaceId)

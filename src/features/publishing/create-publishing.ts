@@ -31,6 +31,7 @@ import { AppError, isRefused } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import { isUnreachable } from '../../models/core/unreachable.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
+import { refuseAfterSleep } from '../../models/publishing/asked-hours-ago.ts'
 import { CONFIRMATIONS } from '../../models/publishing/confirmations.ts'
 import type { ListedChannel, ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { PUBLICATION_ORDER } from '../../models/publishing/publication-copy.ts'
@@ -77,11 +78,8 @@ export interface Publishing {
 }
 
 const LONGEST_OUTAGE_MS = 600_000
-/** No post takes so long to prepare: the computer slept meanwhile. */
-const SLEPT_MS = 3_600_000
 const AWAY =
   'Dein Mac ist gerade nicht erreichbar. Was aus dem Beitrag wurde, steht hier, sobald er es wieder ist.'
-const HAS_SLEPT = 'Dein Mac hat inzwischen geschlafen. Es wurde nichts gesendet.'
 const NO_VIDEO: VideoChoice = { youtubeChannelId: null, music: null }
 
 /** Which earlier attempts stand in the way. */
@@ -354,8 +352,8 @@ export function createPublishing(options: PublishingOptions): Publishing {
   }
 
   async function sendNow(publication: ListedPublication, operation: Operation): Promise<void> {
-    // Hours after it was asked for, a post needs its owner's word. What a phone asks for expires by itself.
-    if (!onPhone && Date.now() - operation.askedAt > SLEPT_MS) throw new AppError(HAS_SLEPT)
+    // What a phone asks for expires by itself.
+    if (!onPhone) refuseAfterSleep(operation.askedAt)
     if (native && isYoutubeAlone(publication)) return startYoutube(publication, operation)
     if (publication.status !== 'ready') return
     const { step, say } = operation
