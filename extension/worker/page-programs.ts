@@ -100,7 +100,7 @@ export function inspectPage(expectedUrl: string | null): PageReading {
   const checksIn = (text: string) => text.toLowerCase().match(checks)?.length ?? 0
   // No word of a caption, a profile or a suggested search may read as a check: nobody could ever pass it.
   const writtenByPeople =
-    '[data-e2e*="desc"], [data-e2e*="caption"], [data-e2e*="comment"], [data-e2e="user-bio"], [data-e2e="user-subtitle"], a[href]'
+    '[data-e2e*="desc"], [data-e2e*="caption"], [data-e2e*="comment"], [data-e2e="user-title"], [data-e2e="user-subtitle"], [data-e2e="user-bio"], a[href]'
   const checksInWords = Array.from(document.querySelectorAll<HTMLElement>(writtenByPeople))
     .filter((element) => element.checkVisibility() && !element.parentElement?.closest(writtenByPeople))
     // biome-ignore lint/performance/useDomNodeTextContent: as the whole text was read
