@@ -283,6 +283,19 @@ describe('a publication from the phone', () => {
     expect(store.list('mobile-command')).toMatchObject([{ status: 'failed', error: 'Der Entwurf fehlt.' }])
   })
 
+  test('is not sent hours later when its computer slept while it was prepared', async () => {
+    await desktop('heartbeat')
+    const prepare = prepareAndQueue
+    prepareAndQueue = (...asked) => {
+      now += 3_600_000
+      return prepare(...asked)
+    }
+    await publish('r1')
+    await desktop('heartbeat')
+    expect(await claim()).toBeNull()
+    expect((await look(await publish('r1'))).body.error).toContain('abgelaufen')
+  })
+
   test('is not queued when the phone was disconnected meanwhile', async () => {
     await desktop('heartbeat')
     prepareAndQueue = async () => {

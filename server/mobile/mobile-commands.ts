@@ -166,6 +166,8 @@ export function createMobileCommands({
 
   async function prepare(command: MobileCommand, payload: JsonRecord): Promise<Reply> {
     const stillPreparing = () => {
+      // The computer may have slept meanwhile.
+      queue.expire()
       const reserved = queue.active(command.id)
       if (reserved?.status === 'preparing') return reserved
       throw new AppError(

@@ -15,6 +15,8 @@ export interface AskOnceOptions<Answer> extends Omit<JsonRequestOptions, 'header
   isUsed?: (made: Answer) => Promise<boolean>
 }
 
+/** A minute, in which a phone finds its network again: for what is paid for by then. */
+export const PATIENT_TRIES = 30
 const KEY = 'radarez:unanswered-wishes'
 /** The texts of 35 slides. Photos and the like are wished for anew after a reload: they would fill the storage. */
 const LONGEST_KEPT = 30_000

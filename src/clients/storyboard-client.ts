@@ -3,7 +3,7 @@ import type { CriticReview } from '../models/storyboard/critic-review.ts'
 import type { cardEdits } from '../models/storyboard/join-cards.ts'
 import type { StoryboardKind } from '../models/storyboard/storyboard-brief.ts'
 import type { PublicStoryboard } from '../models/storyboard/storyboard-cards.ts'
-import { askOnce, wishesLeftAlone } from './ask-once.ts'
+import { askOnce, PATIENT_TRIES, wishesLeftAlone } from './ask-once.ts'
 import { apiRequest } from './json-request.ts'
 import type { lastingFetch } from './workspace-scope.ts'
 
@@ -16,6 +16,7 @@ interface CallOptions {
   fetchImpl?: typeof lastingFetch
   /** Begins nothing that wasn't asked for before. */
   takesUp?: boolean
+  mostTries?: number
 }
 
 async function storyboardRequest(
@@ -37,7 +38,7 @@ export function planStoryboard(
   wish: { kind: StoryboardKind; brief: JsonRecord; options: JsonRecord },
   options?: CallOptions,
 ): Promise<PublicStoryboard | null> {
-  return storyboardRequest('storyboards', wish, options, askOnce)
+  return storyboardRequest('storyboards', wish, { ...options, mostTries: PATIENT_TRIES }, askOnce)
 }
 
 /** The brand's newest open storyboard, of those with the same `choices` (JSON), or the one that a draft was built from. */

@@ -377,6 +377,11 @@ test('a phone that loses its connection while it publishes shows by itself what 
   }, work)
   await sendNow(phone)
   await phone.getByText(/^Your .* can't be reached right now\. What became of the post/).waitFor()
+  // In its owner's pocket.
+  await phone.evaluate(() => {
+    const { now } = Date
+    Date.now = () => now() + 1_200_000
+  })
   await phone.getByRole('heading', { name: 'All channels confirmed' }).waitFor({ timeout: 60_000 })
   const posts = store.list<StoredPublication>('publication').filter((post) => post.title === title)
   expect(posts.map(({ status }) => status)).toEqual(['published'])

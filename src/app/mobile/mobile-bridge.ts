@@ -172,7 +172,7 @@ function givenRequestId({ requestId: own, republish }: JsonRecord): unknown {
 async function resultOf(id: string, isComposite: boolean): Promise<unknown> {
   const deadline = Date.now() + RESULT_DEADLINE_MS
   let failures = 0
-  while (Date.now() < deadline) {
+  for (;;) {
     const state = await mobileRequest<CommandState>(`mobile-commands/${encodeURIComponent(id)}`).catch(
       () => null,
     )
@@ -192,9 +192,10 @@ async function resultOf(id: string, isComposite: boolean): Promise<unknown> {
         details: { hasEnded: true, publicationId },
       })
     }
+    // Only after a look: a phone may have slept since the last one.
+    if (Date.now() > deadline) throw new AppError(NO_RESULT)
     await wait(POLL_MS)
   }
-  throw new AppError(NO_RESULT)
 }
 
 function wait(delayMs: number): Promise<void> {

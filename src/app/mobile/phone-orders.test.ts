@@ -26,6 +26,7 @@ const UNSENT = ['send', 'plan', 'again', 'trash'] as const
 const OUT = ['look', 'again', 'trash'] as const
 const states: State[] = [
   { computer: ['opens', 'takes it', 'sends it'], offers: OUT },
+  { computer: ['opens', 'is left by a phone that sleeps', 'takes it', 'sends it'], offers: OUT },
   { computer: ['closes'], says: CLOSED, offers: UNSENT },
   // It still seemed to be there.
   { computer: ['opens', 'closes'], says: CLOSED, offers: UNSENT },
@@ -100,6 +101,10 @@ const computer = {
   async 'sends it'() {
     await send()
     await report({ result: { status: 'publishing' } })
+  },
+  async 'is left by a phone that sleeps'() {
+    const { now } = Date
+    Date.now = () => now() + 900_000
   },
   async begins() {
     await ask(`publications/${taken.payload.publicationId}/desktop-start`, taken.payload)

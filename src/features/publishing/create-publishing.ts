@@ -77,7 +77,6 @@ export interface Publishing {
   reportDeleted(publication: ListedPublication, then: () => void): void
 }
 
-const LONGEST_OUTAGE_MS = 600_000
 const AWAY =
   'Dein Mac ist gerade nicht erreichbar. Was aus dem Beitrag wurde, steht hier, sobald er es wieder ist.'
 const NO_VIDEO: VideoChoice = { youtubeChannelId: null, music: null }
@@ -146,13 +145,12 @@ export function createPublishing(options: PublishingOptions): Publishing {
       return await askPhone({ input, workspaceId, requestId: name, askedAt }, stopped)
     } catch (lost) {
       if (stopped.aborted || (lost instanceof AppError && lost.status !== undefined)) throw lost
-      const until = Date.now() + LONGEST_OUTAGE_MS
       const outcome = await outcomeOf({
         workspaceId,
         draftId: input.draftId,
         before,
         channels,
-        isWaiting: () => !stopped.aborted && Date.now() < until,
+        isWaiting: () => !stopped.aborted,
         onAsked(error) {
           if (!error) say(STILL_PREPARING.text)
           else if (!isRefused(error)) say(AWAY)

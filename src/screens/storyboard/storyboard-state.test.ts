@@ -452,3 +452,14 @@ test.for([
     expect(plans).toHaveLength(2)
   },
 )
+
+test('a storyboard that is written while its phone is in a tunnel shows when it comes out', async () => {
+  const { service, session } = openStoryboard()
+  service.away = true
+  const planned = session.plan()
+  await vi.advanceTimersByTimeAsync(30_000)
+  service.away = false
+  await vi.runAllTimersAsync()
+  await planned
+  expect(session.getState()).toMatchObject({ busy: '', error: '' })
+})

@@ -1,4 +1,4 @@
-import { askOnce } from '../../clients/ask-once.ts'
+import { askOnce, PATIENT_TRIES } from '../../clients/ask-once.ts'
 import { activeWorkspaceId, lastingFetch, scopedStorage } from '../../clients/workspace-scope.ts'
 import { failureFields } from '../../models/ai/recovery.ts'
 import { AppError } from '../../models/core/app-error.ts'
@@ -14,8 +14,6 @@ import { createLastingState } from './lasting-state.ts'
 import type { OpenDeck } from './open-deck.ts'
 
 const TIMEOUT_MS = 240_000
-/** A minute, in which a phone that wakes finds its network again: the picture is paid for. */
-const PATIENT_TRIES = 30
 const KEY = 'radarez:pictures-on-their-way'
 const FAILURE = 'Das Bild konnte nicht erstellt werden.'
 const KEPT = 'Bild in deiner Bildsammlung gespeichert.'
