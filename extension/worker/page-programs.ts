@@ -311,8 +311,12 @@ export function inspectPage(expectedUrl: string | null): PageReading {
       /something went wrong|etwas ist schiefgelaufen|try again later|versuche es später|too many attempts|zu viele versuche|couldn.?t load|konnte nicht geladen/,
     ],
   ]
+  // Their posts may be yet to come, and what creators say of themselves is no reason why there are none.
+  // biome-ignore lint/performance/useDomNodeTextContent: as the whole text was read
+  const bio = document.querySelector<HTMLElement>('[data-e2e="user-bio"]')?.innerText.toLowerCase() ?? ''
+  const stated = lowerText.replace(bio, ' ')
   const profileState =
-    isProfile && posts.length === 0 ? states.find(([, pattern]) => pattern.test(lowerText))?.[0] : undefined
+    isProfile && posts.length === 0 ? states.find(([, pattern]) => pattern.test(stated))?.[0] : undefined
 
   return {
     url: location.href,

@@ -149,7 +149,7 @@ const list = ({ kind, isChanged }: { kind: 'search' | 'profile'; isChanged: bool
 <title>TikTok</title>
 <nav><a href="/@somebody/photo/7000000000000000009">For you</a></nav>
 <h4>Others searched for</h4><a href="/search?q=captcha">captcha typing job</a>
-${kind === 'profile' ? '<h1 data-e2e="user-title">captcha.jobs</h1><h2 data-e2e="user-subtitle">A creator</h2><h2 data-e2e="user-bio">Captcha typing jobs</h2><strong data-e2e="followers-count">12.3K</strong><button id="latest">Latest</button><button id="popular">Popular</button>' : ''}
+${kind === 'profile' ? '<h1 data-e2e="user-title">captcha.jobs</h1><h2 data-e2e="user-subtitle">A creator</h2><h2 data-e2e="user-bio">Captcha typing jobs, no content theft</h2><strong data-e2e="followers-count">12.3K</strong><button id="latest">Latest</button><button id="popular">Popular</button>' : ''}
 <main style="display: grid; grid-template-columns: repeat(3, 1fr)"></main>
 <script>
   const isSearch = ${kind === 'search'}, isChanged = ${isChanged}
@@ -187,7 +187,8 @@ ${kind === 'profile' ? '<h1 data-e2e="user-title">captcha.jobs</h1><h2 data-e2e=
     offset = 0, sortType = 1, hasMore = true
     load()
   }
-  load()
+  // Who somebody is stands there before their posts.
+  setTimeout(load, isSearch ? 0 : 200)
 </script>`
 
 /** A carousel shows its last slide once more before the first, and doesn't keep them in order. */
