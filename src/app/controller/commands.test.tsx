@@ -1160,9 +1160,10 @@ test('of many ideas that were looked through and left, each begins a new slidesh
   expect(begun).toEqual(ideas)
 })
 
-test('another idea that is typed while the texts are written waits for the next slideshow', async () => {
+test('another idea that is typed while the texts are written stays under the hand that types it', async () => {
   const texts = Promise.withResolvers<unknown>()
   service['studio/generate'] = () => texts.promise
+  const stored = storeDrafts(aDraft('earlier', ['Earlier']))
   const { editor } = app.get().draft
   changeDraft(app, editor, { topic: 'Bird calls', briefTouched: true })
   const making = app.commands.generate({ ai: false, slideCount: 2 })
@@ -1173,17 +1174,24 @@ test('another idea that is typed while the texts are written waits for the next 
   changeDraft(app, editor, next)
   texts.resolve({ slides: ['One', 'Two'].map((title) => ({ title, body: '' })) })
   await making
-  expect(app.get().draft).toMatchObject({
-    topic: 'Bird calls',
-    runLanguage: null,
+  expect(app.get().draft).toMatchObject({ ...next, editor, slides: [], studioBusy: false })
+  expect(Object.values(stored)[1]).toMatchObject({
+    idea: 'Bird calls',
     format: 'Passend zum Thema',
     caption: expect.stringMatching(/^Bird calls/),
   })
-  await app.commands.createPost()
-  expect(app.get().draft).toMatchObject(next)
   app.commands.resetEditor()
   await app.commands.createPost()
   expect(app.get().draft.topic).toBe('')
+})
+
+test('“New slideshow” begins the next one while the texts of another are written', async () => {
+  service['studio/generate'] = () => new Promise(() => {})
+  await app.commands.createPost('Bird calls')
+  void app.commands.generate({ ai: false, slideCount: 2 })
+  expect(app.get().draft.studioBusy).toBe(true)
+  await app.commands.createPost()
+  expect(app.get().draft).toMatchObject({ topic: '', step: 'brief', studioBusy: false })
 })
 
 test.for([

@@ -233,12 +233,12 @@ export function createCreationCommands(app: AppController): CreationCommands {
 
     async createPost(idea) {
       const { draft } = app.get()
-      // The way back to a brief that was begun, from wherever the user went meanwhile.
-      if (!idea && isBriefStarted(draft)) {
+      // The way back to a brief that was begun, from wherever the user went meanwhile. What is being written goes on alone.
+      if (!idea && isBriefStarted(draft) && !draft.studioBusy) {
         changeDraft(app, draft.editor, { step: 'brief' })
         return showStudio(app, { studioView: 'editor', creating: false })
       }
-      if (isBriefStarted(draft)) keepIdea(briefFields(draft))
+      if (idea && isBriefStarted(draft)) keepIdea(briefFields(draft))
       await openBrief(() => takeKeptIdea(idea) ?? { topic: idea ?? '' })
     },
 

@@ -1,6 +1,6 @@
 import { type AskOnceOptions, askOnce } from '../../clients/ask-once.ts'
 import { isAnswerWrittenOn } from '../../clients/draft-reads.ts'
-import { dropKeptIdea, keepIdea } from '../../clients/kept-idea.ts'
+import { dropKeptIdea } from '../../clients/kept-idea.ts'
 import { lastingFetch } from '../../clients/workspace-scope.ts'
 import { endWaiting } from '../../features/brief/waiting-ideas.ts'
 import { showToast } from '../../kit/toast-stack.ts'
@@ -56,7 +56,13 @@ export function textWriter(app: AppController, state: AppState) {
       fetchImpl: lastingFetch,
     })
 
-  /** Its person has begun another slideshow since, and its idea was put by for the next one. */
+  /** Whoever has turned to another slideshow since, or types the next idea, is not called back from it. */
+  function isLeft(): boolean {
+    const { editor, topic } = app.get().draft
+    return editor !== state.draft.editor || topic.trim() !== state.draft.topic.trim()
+  }
+
+  /** Its idea may have been put by for the next one. */
   function savedElsewhere(draft: Draft, signal: AbortSignal): false {
     commands.placeDrafts([draft])
     dropMadeIdea(app, state.draft)
@@ -87,7 +93,7 @@ export function textWriter(app: AppController, state: AppState) {
     )
     if (!Array.isArray(answer.slides) || answer.slides.length !== slideCount) throw incomplete(slideCount)
     const written = withImagePrompts(answer.slides, state.draft)
-    if (before.length === 0 && app.get().draft.editor !== editor) {
+    if (before.length === 0 && isLeft()) {
       const slides = openStoredSlides(mergeRewrittenSlides(before, before, written))
       const draft = {
         ...state.draft,
@@ -124,7 +130,7 @@ export function textWriter(app: AppController, state: AppState) {
     if (answered === 'stored') return false
     if (before.length === 0) {
       // What was chosen since belongs to another idea.
-      keepOtherIdea(app, state.draft)
+      dropMadeIdea(app, state.draft)
       const { step: _, ...asked } = briefFields(state.draft)
       changeDraft(app, editor, asked)
       changeDraft(app, editor, (draft) => firstTexts(app.get(), draft, answer, textForm(input.language)))
@@ -141,7 +147,7 @@ export function textWriter(app: AppController, state: AppState) {
 
   /** Several drafts of one idea, in texts alone; the first of them opens. */
   async function writeVariants(count: number, signal: AbortSignal, left?: KeptSeries): Promise<boolean> {
-    const { editor, topic, format, creatorOptions, theme, ideaSlideCount } = state.draft
+    const { topic, format, creatorOptions, theme, ideaSlideCount } = state.draft
     const { brand, benefit = '', language } = draftBrand(state)
     const input = left?.input ?? {
       idea: topic.trim(),
@@ -163,7 +169,7 @@ export function textWriter(app: AppController, state: AppState) {
     const [first] = saved as unknown as Draft[]
     const isIncomplete = error instanceof AppError && error.code === 'incomplete-series'
     const failure = isIncomplete ? incomplete(error.details.slideCount as number) : error
-    if (!first || app.get().draft.editor !== editor) {
+    if (!first || isLeft()) {
       if (first) savedElsewhere(first, signal)
       if (failure) throw failure
       return false
@@ -191,7 +197,7 @@ export function textWriter(app: AppController, state: AppState) {
 
   /** The service saves what it makes, so whoever leaves the brief finds it among the drafts. */
   async function applyTemplate(signal: AbortSignal, left?: JsonRecord): Promise<boolean> {
-    const { editor, template, topic, ideaSlideCount, creatorOptions } = state.draft
+    const { template, topic, ideaSlideCount, creatorOptions } = state.draft
     const { photos } = creatorOptions
     const input = left ?? {
       template,
@@ -206,7 +212,7 @@ export function textWriter(app: AppController, state: AppState) {
     const options = left ? { signal, takesUp: true } : { signal, isUsed: isAnswerWrittenOn }
     const answer = await request<Answer>('templates/apply', input, options)
     if (!answer.draft) return false
-    if (app.get().draft.editor !== editor) return savedElsewhere(answer.draft, signal)
+    if (isLeft()) return savedElsewhere(answer.draft, signal)
     commands.placeDrafts([answer.draft])
     showDesign(app, answer.draft, state.draft)
     commands.notify(
@@ -231,15 +237,8 @@ function dropMadeIdea(app: AppController, asked: OpenDraft): void {
   dropKeptIdea(asked.topic, app.workspace.id, isMade)
 }
 
-/** What was typed since is another idea. */
-function keepOtherIdea(app: AppController, asked: OpenDraft): void {
-  const { draft } = app.get()
-  dropMadeIdea(app, asked)
-  if (draft.topic.trim() !== asked.topic.trim()) keepIdea(briefFields(draft), app.workspace.id)
-}
-
 function showDesign(app: AppController, draft: Draft, asked: OpenDraft): void {
-  keepOtherIdea(app, asked)
+  dropMadeIdea(app, asked)
   app.commands.loadDraft(draft)
   changeDraft(app, app.get().draft.editor, { step: 'design' })
 }
