@@ -67,6 +67,7 @@ interface Block {
   ctx: SlideContext
   state: CaptionState
   style: TextStyle
+  /** For shadows, which canvases don't scale. */
   scale: number
   size: number
   frameWidth: number
@@ -87,10 +88,13 @@ export function drawCaptionBlock(
   ctx: SlideContext,
   state: CaptionState,
   style: TextStyle,
-  { width, height, scale = 1, centerY = height * style.position }: CaptionPlace,
+  { width: shownWidth, height, scale = 1, centerY: shownY = height * style.position }: CaptionPlace,
 ): void {
   ctx.save()
-  const size = style.size * scale
+  // As large as in the film: small letters are wider than those, and their lines would break elsewhere.
+  ctx.scale(scale, scale)
+  const [width, centerY] = [shownWidth / scale, shownY / scale]
+  const { size } = style
   const texts = style.uppercase
     ? state.words.map((word) => applyTextTransform(word, 'uppercase', ctx))
     : state.words
@@ -116,7 +120,7 @@ export function drawCaptionBlock(
   if (state.animation && state.animation !== 'none' && state.enter < 1) {
     const entrance = presetState(state.animation, state.enter)
     ctx.globalAlpha *= entrance.opacity
-    ctx.translate(entrance.dx * scale, entrance.dy * scale)
+    ctx.translate(entrance.dx, entrance.dy)
     scaleAbout(ctx, centerX, centerY, entrance.scale)
     if (entrance.blur > 0) ctx.filter = `blur(${entrance.blur * scale}px)`
   }
@@ -224,7 +228,7 @@ function drawWord(
   }
   if (style.stroke) {
     ctx.strokeStyle = style.strokeColor
-    ctx.lineWidth = style.stroke * 2 * scale
+    ctx.lineWidth = style.stroke * 2
     ctx.strokeText(text, x, y)
     ctx.shadowColor = 'transparent'
   }

@@ -4,6 +4,7 @@ import { applyCombo, IDENTITY } from '../../models/video/text-animation.ts'
 import { textStyle } from '../../models/video/text-styles.ts'
 import { animatedLayers, frameAt } from '../../models/video/video-frame.ts'
 import { type SlideContext, sizedContext } from '../canvas.ts'
+import { loadTypographyFonts } from '../page-fonts.ts'
 import { drawCaptionBlock, layoutCaption } from './captions.ts'
 import { prepareSlideAssets } from './slide-assets.ts'
 import { drawSpriteState, extractSprite } from './text-sprites.ts'
@@ -73,6 +74,30 @@ test('a caption that appears word by word has a box only around those', () => {
   expect(widths[0]).toBe(0)
   expect(widths).toEqual(widths.toSorted((a, b) => a - b))
   expect(new Set(widths).size).toBe(4)
+})
+
+test('a caption breaks into lines in the preview where it does in the film', async () => {
+  const style = textStyle('calm')
+  await loadTypographyFonts({ family: style.font, weight: style.weight })
+  const hasTwoLines = (words: string[], scale: number) => {
+    const [width, height] = [1080 * scale, 400 * scale]
+    const ctx = sizedContext(new OffscreenCanvas(1, 1), width, height)
+    const state = {
+      words,
+      visibleCount: 9,
+      activeIndex: -1,
+      mode: 'line',
+      pop: 1,
+      keyword: -1,
+      enter: 1,
+    } as const
+    drawCaptionBlock(ctx, state, style, { width, height, scale, centerY: height / 2 })
+    return colorAt(ctx, width / 2, height / 2 + style.size * scale)[3]! > 0
+  }
+  const captions = Array.from({ length: 30 }, (_, dots) => ['Needs', 'evenings', `alone${'.'.repeat(dots)}`])
+  const inFilm = captions.map((words) => hasTwoLines(words, 1))
+  expect(new Set(inFilm).size).toBe(2)
+  expect(captions.map((words) => hasTwoLines(words, 480 / 1080))).toEqual(inFilm)
 })
 
 test('Hebrew words follow each other from the right', () => {
