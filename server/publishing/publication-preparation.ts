@@ -34,6 +34,7 @@ import { belongsToWorkspace, normalizeWorkspaceId } from '../../src/models/works
 import { makeFolder } from '../core/library-place.ts'
 import { normalizeAccountTargets } from './account-binding.ts'
 import { publicationTargets } from './channels/registry.ts'
+import { normalizePublishCopy, PUBLISH_COPY_FIELDS } from './copy/publish-copy-rules.ts'
 import { isRetryable, unsentChannels } from './desktop-claim.ts'
 import { renderInstagramImage } from './instagram-image.ts'
 import { encode, MEDIA_OPTIMIZATION_VERSION, optimizeImageSet, sha256 } from './media-optimization.ts'
@@ -131,6 +132,12 @@ export function createPreparation(parts: PublisherParts) {
     assertReviewedCopy(input, copySourceHash(draft))
     // Its pictures show how it looked when they were drawn.
     if (input.drawnHash && input.drawnHash !== drawnContentHash(draft)) throw editedSince()
+    // An automation takes the texts that it found minutes ago.
+    const taken = normalizePublishCopy(input.publishCopy)
+    const copy = publications.copyOf(draft.id)
+    if (taken && !PUBLISH_COPY_FIELDS.every((field) => isDeepStrictEqual(taken[field], copy?.[field]))) {
+      throw editedSince()
+    }
     return { draft, workspaceId }
   }
 

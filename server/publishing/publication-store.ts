@@ -11,7 +11,7 @@ import { hadOwnFilm, isSamePostedFilm } from '../../src/models/video/posted-film
 import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import type { CopyState } from './copy/publish-copy.ts'
-import { normalizePublishCopy, PUBLISH_COPY_FIELDS } from './copy/publish-copy-rules.ts'
+import { normalizePublishCopy, PUBLISH_COPY_FIELDS, type PublishCopy } from './copy/publish-copy-rules.ts'
 import { hasVideo } from './publication-glue.ts'
 import type { VideoServices } from './video-services.ts'
 
@@ -79,6 +79,8 @@ export interface PublicationStore {
   isEarlierVersion(publication: StoredPublication): boolean
   /** The same of the film in its video. */
   isEarlierFilm(publication: StoredPublication): boolean
+  /** The texts of its posts as they are now. What is typed while one waits is kept beside the slideshow. */
+  copyOf(draftId: string): PublishCopy | null
   /** Whether its owner has written other texts since its review, which it goes out without. */
   hasEarlierTexts(publication: StoredPublication): boolean
   /** Names how its slideshow looks now; null where that is gone. */
@@ -115,6 +117,11 @@ export function createPublicationStore(
 
   const currentDraft = ({ draftId }: StoredPublication) =>
     draftsById(store.cachedList<Draft>('draft')).get(draftId)
+
+  const copyStateOf = (draftId: string) =>
+    copiesById(store.cachedList<CopyState>('publish-copy-state')).get(draftId)
+  const copyOf = (draftId: string) =>
+    copyStateOf(draftId)?.pending ?? normalizePublishCopy(draft(draftId)?.publishCopy)
 
   function presentHash(publication: StoredPublication): string | null {
     const current = currentDraft(publication)
@@ -162,15 +169,12 @@ export function createPublicationStore(
       const current = currentDraft(publication)
       return current !== undefined && !hasSameFilm(publication, current)
     },
+    copyOf,
     hasEarlierTexts(publication) {
       const { draftId, createdAt, captions, tiktokTitle, channels } = publication
-      const state = copiesById(store.cachedList<CopyState>('publish-copy-state')).get(draftId)
-      const written = PUBLISH_COPY_FIELDS.filter(
-        (field) => (state?.typed?.[field]?.at ?? 0) > Date.parse(createdAt),
-      )
-      // What is typed while a post waits is kept beside its slideshow.
-      const copy =
-        written.length > 0 && (state?.pending ?? normalizePublishCopy(currentDraft(publication)?.publishCopy))
+      const typed = copyStateOf(draftId)?.typed
+      const written = PUBLISH_COPY_FIELDS.filter((field) => (typed?.[field]?.at ?? 0) > Date.parse(createdAt))
+      const copy = written.length > 0 && copyOf(draftId)
       if (!copy) return false
       const isOther = (channel: 'tiktok' | 'instagram') =>
         (written.includes(channel) || written.includes('hashtags')) &&

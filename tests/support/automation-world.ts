@@ -593,6 +593,7 @@ export class AutomationWorld {
         await this.writeTexts()
         await this.ask(`drafts/${this.someDraft()?.id}/publish-copy`, { edit: { tiktok: OWN_WORDS } })
       },
+      'close the panel': () => this.ask(`drafts/${this.someDraft()?.id}/publish-copy`, { release: true }),
       'trash a post': () => {
         const ids = postIds(this.store.list<StoredPublication>('publication'))
         return this.ask('publications/trash', { ids, trashed: true })

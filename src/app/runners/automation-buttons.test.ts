@@ -43,12 +43,16 @@ test.each([...cases, ...others])(
   },
 )
 
-test.each(['made', 'being prepared'] as const)(
-  'what its owner types once a draft of an automation is %s is what its post says',
-  async (moment) => {
+test.each([
+  { buttons: 'type', moment: 'made' },
+  { buttons: 'type', moment: 'being prepared' },
+  { buttons: 'type, close the panel', moment: 'being prepared' },
+] as const)(
+  'what its owner writes once a draft of an automation is $moment is what its post says: $buttons',
+  async ({ buttons, moment }) => {
     const world = new AutomationWorld(1)
     try {
-      expect(await world.sentAfter('type', moment)).toHaveLength(2)
+      expect(await world.sentAfter(buttons, moment)).toHaveLength(2)
       expect(world.words).toBe(OWN_WORDS)
     } finally {
       await world.close()

@@ -231,7 +231,12 @@ function planRun(
       isCancelled,
     })
     if (isTooLate()) throw new AutopilotPause('overdue')
-    const created = await api.createPublication(workspaceId, { ...request, automationRunId: runId })
+    const { publishCopy } = draft ?? {}
+    const created = await api.createPublication(workspaceId, {
+      ...request,
+      publishCopy,
+      automationRunId: runId,
+    })
     if (created.status === 'ready' && created.transport === 'desktop' && created.reviewToken) {
       return schedule(created)
     }

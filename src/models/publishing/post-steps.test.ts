@@ -51,6 +51,12 @@ test.each<[string, Partial<ListedPublication>, string, string[]]>([
     ['renew', 'cancel', 'plan', 'again'],
   ],
   ['not sent at its time', { ...planned('missed') }, 'missed', ['plan', 'send', 'cancel', 'again', 'trash']],
+  [
+    'not sent at its time, with other texts written since',
+    { ...planned('missed'), hasEarlierTexts: true },
+    'missed',
+    ['renew', 'plan', 'send', 'cancel', 'again', 'trash'],
+  ],
   ['edited since', { slideshow: 'edited' }, 'changed', ['renew', 'again', 'trash']],
   ['with slides that a channel has already', { slideshow: 'posted' }, 'posted', ['renew', 'again', 'trash']],
   [

@@ -66,11 +66,12 @@ const STEPS: Readonly<Record<PostState, readonly PostStep[]>> = {
   changed: ['renew', 'cancel', 'again', 'trash'],
   posted: ['renew', 'cancel', 'again', 'trash'],
   abandoned: ['again', 'cancel', 'trash'],
-  missed: ['plan', 'send', 'cancel', 'renew', 'again', 'trash'],
+  // Whoever has written other texts since wants these sent.
+  missed: ['renew', 'plan', 'send', 'cancel', 'again', 'trash'],
   exchanged: ['renew', 'plan', 'cancel', 'send', 'again', 'trash'],
   'signed-out': ['reconnect', 'plan', 'cancel', 'send', 'again', 'trash'],
   blocked: ['reconnect', 'continue', 'plan', 'look', 'again', 'trash'],
-  waiting: ['send', 'plan', 'stop', 'renew', 'again', 'trash'],
+  waiting: ['renew', 'send', 'plan', 'stop', 'again', 'trash'],
   unknown: ['look', 'link', 'reconnect', 'again', 'trash'],
   manual: ['look', 'link', 'again', 'trash'],
   // It goes out by itself.

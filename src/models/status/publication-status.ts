@@ -235,7 +235,7 @@ function ownStatus(state: PostState, post: ListedPost, channel: string): StatusR
         detail: post.planned
           ? whyUnsent(post.planned)
           : 'Vor dem Senden angehalten. Es wurde nichts gesendet.',
-        next: 'Neu planen',
+        next: post.hasEarlierTexts ? renewal(post).label : 'Neu planen',
       })
     case 'changed':
     case 'posted': {

@@ -331,7 +331,7 @@ const JobCard = memo(function JobCard({
               ? 'Wird automatisch bestätigt'
               : isEdited
                 ? holdWord(publication)
-                : publication?.hasEarlierTexts
+                : planState === 'planned' && publication?.hasEarlierTexts
                   ? 'Geplant · frühere Texte'
                   : isAutomatic && 'Geplant · automatisch'
           }
