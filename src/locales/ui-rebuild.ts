@@ -178,5 +178,6 @@ export default {
   'Radarez auf deinem Mac ist gerade nicht erreichbar. Ist er an und im selben WLAN, dann scanne dort unter Einstellungen → Handy-Zugang einen neuen QR-Code. Kopiere vorher, was hier noch nicht gespeichert ist.':
     'Can’t reach Radarez on your Mac. If it’s on and on the same Wi-Fi, open Settings → Phone access there and scan a new QR code. First copy anything here that isn’t saved yet.',
   'Deine Arbeit ist sicher gespeichert. Prüfe, ob Radarez auf deinem Mac geöffnet ist, und versuche es erneut.': 'Your work is saved. Check that Radarez is open on your Mac, then try again.',
+  'Prüfe, ob Radarez auf deinem Mac geöffnet ist, und versuche es erneut.': 'Check that Radarez is open on your Mac, then try again.',
   'Radarez auf deinem Mac antwortet gerade nicht. Deine Arbeit ist gespeichert.': 'Radarez on your Mac isn’t answering right now. Your work is saved.',
 }
