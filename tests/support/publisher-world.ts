@@ -710,7 +710,9 @@ export class PublisherWorld {
     const answer = await work()
     // What is thrown away loses its time, also when it is restored at once.
     if ((step === 'cancel' || step === 'trash') && answer.ok) this.lifted.add(id)
-    if (step === 'plan' && answer.ok) this.plannedVersions.set(id, [this.version])
+    // Whoever goes on with it after an edit wants it as it is, also once they have signed in for it.
+    const isWantedSo = step === 'plan' || step === 'continue'
+    if (isWantedSo && answer.ok) this.plannedVersions.set(id, [this.version])
     if (step === 'stop' && answer.ok) this.stopped.add(id)
     if (!answer.ok) this.say(`  refused: ${answer.body.error ?? answer.body.code}`)
     if (isPhone) await this.servePhone()
