@@ -59,18 +59,18 @@ async function signIn() {
   expect(await ended(flow.id)).toMatchObject({ status: 'connected', error: null })
 }
 
-test('on another computer, whose keychain lacks the sign-in, the channel asks for it before somebody posts', async () => {
+test('on another computer, whose keychain lacks the sign-in, the channel asks for it before somebody posts; back at home it still works', async () => {
   await signIn()
   const onceFound = async (get: () => Promise<string>) => {
     const elsewhere = createApiChannelConnections({ store, keychain: () => ({ get }) as Keychain })
     await elsewhere.findLost()
-    return pinterest()
+    return elsewhere.state('main').pinterest
   }
   expect(await onceFound(() => Promise.reject(new Error('locked')))).toMatchObject({ status: 'connected' })
   // Nor does it offer to use the keys of the own app again.
   expect(await onceFound(async () => '')).toMatchObject({ status: 'reauth', clientIdHint: '' })
-  await signIn()
-  expect(pinterest()).toMatchObject({ status: 'connected' })
+  await connections.findLost()
+  expect(pinterest()).toMatchObject({ status: 'connected', clientIdHint: '…1234' })
 })
 
 test('an own Pinterest app is connected, keeps its board and needs no typing the next time', async () => {

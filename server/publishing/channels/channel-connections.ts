@@ -79,6 +79,8 @@ export function createApiChannelConnections({
 }: ConnectionsOptions) {
   const flows = createSignInFlows({ now, limitMs: flowLimitMs, ports, complete: completeSignIn })
   const renewals = new Map<string, Promise<JsonRecord>>()
+  /** Credentials that this computer lacks. The library doesn't say so: it may go back to the one that has them. */
+  const lost = new Set<string | null>()
   const idOf = (workspaceId: string, channel: string) => `${workspaceId}:${channel}`
   const find = (workspaceId: string, channel: string) =>
     store.get<Connection>(CONNECTION_KIND, idOf(workspaceId, channel))
@@ -98,9 +100,10 @@ export function createApiChannelConnections({
     if (!connection || connection.status === 'disconnected') return { ...common, status: 'not-connected' }
     const { expiresAt = null, refreshable, status } = connection
     const hasExpired = Boolean(oauth && expiresAt && expiresAt <= now() && !refreshable)
+    const isLost = lost.has(connection.credentialId)
     return {
       ...common,
-      status: hasExpired ? 'reauth' : status,
+      status: hasExpired || isLost ? 'reauth' : status,
       accountId: textForm(connection.accountId),
       handle: textForm(connection.handle),
       displayName: textForm(connection.displayName),
@@ -108,7 +111,8 @@ export function createApiChannelConnections({
       missingScopes: listOf(connection.missingScopes),
       expiresAt,
       connectedAt: connection.connectedAt ?? null,
-      clientIdHint: textForm(connection.clientIdHint),
+      // The keys of an own app are gone with it, and have to be typed again.
+      clientIdHint: isLost ? '' : textForm(connection.clientIdHint),
       ...(channel === 'pinterest'
         ? { boardId: textForm(connection.boardId), boardName: textForm(connection.boardName) }
         : {}),
@@ -308,16 +312,17 @@ export function createApiChannelConnections({
 
   /** Whoever moves to another computer takes the accounts along, but not what its keychain holds. */
   async function findLost(): Promise<void> {
-    for (const { credentialId, workspaceId, channel, ...known } of store.list<Connection>(CONNECTION_KIND)) {
-      if (!credentialId || (known.status === 'reauth' && !known.clientIdHint)) continue
+    for (const { credentialId, workspaceId, channel } of store.list<Connection>(CONNECTION_KIND)) {
+      if (!credentialId) continue
       // One that can't be reached doesn't say what it holds.
       const secret = await keychain(credentialId)
         .get()
         .catch(() => null)
       const connection = find(workspaceId, channel)
       if (secret !== '' || connection?.credentialId !== credentialId) continue
-      // The keys of an own app are gone with it, and have to be typed again.
-      store.put(CONNECTION_KIND, { ...connection, status: 'reauth', clientIdHint: '' })
+      lost.add(credentialId)
+      // Open pages hear of it.
+      store.put(CONNECTION_KIND, connection)
     }
   }
 
