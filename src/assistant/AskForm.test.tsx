@@ -24,3 +24,16 @@ test('an answer that is half typed waits for whoever looks into another brand fi
   setActiveWorkspace({ id: 'main', name: 'Seife' })
   await expect.element(page.getByRole('textbox', { name: 'Thema' })).toHaveValue('Bienenwachs')
 })
+
+test('whoever is led from the chat to the sign-in sees it, and finds the chat again', async () => {
+  const failure = { error: 'Melde dich mit ChatGPT an.', recovery: 'signin' }
+  vi.stubGlobal('fetch', async () => Response.json(failure, { status: 503 }))
+  await render(<AssistantPanel />)
+  await page.getByRole('button', { name: 'Assistent öffnen' }).click()
+  await page.getByRole('textbox', { name: 'Was soll ich für dich erledigen?' }).fill('Such etwas')
+  await userEvent.keyboard('{Enter}')
+  await page.getByRole('button', { name: 'Mit ChatGPT anmelden' }).click()
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  await page.getByRole('button', { name: 'Assistent öffnen' }).click()
+  await expect.element(page.getByRole('button', { name: 'Erneut versuchen' })).toBeVisible()
+})

@@ -193,7 +193,7 @@ function ChatPanel({ session, chat, slot, toggle, state, onClose }: ChatPanelPro
           )}
           <IconButton icon={X} label={t('Schließen')} onClick={onClose} />
         </header>
-        <Messages session={session} chat={chat} onAnswered={() => field.current?.focus()} />
+        <Messages session={session} chat={chat} onAnswered={() => field.current?.focus()} onLeave={onClose} />
         <Composer session={session} typed={chat.typed} busy={chat.busy !== null} field={field} />
       </section>
     </>
@@ -205,9 +205,11 @@ interface MessagesProps {
   chat: ChatState
   /** The buttons that were used are gone: whoever goes by keyboard needs a place to go on. */
   onAnswered: () => void
+  /** The page that a message leads to would lie behind the chat. */
+  onLeave: () => void
 }
 
-function Messages({ session, chat, onAnswered }: MessagesProps): JSX.Element {
+function Messages({ session, chat, onAnswered, onLeave }: MessagesProps): JSX.Element {
   const { t } = useLocale()
   const list = useRef<HTMLDivElement>(null)
   const { messages, busy } = chat
@@ -227,6 +229,7 @@ function Messages({ session, chat, onAnswered }: MessagesProps): JSX.Element {
           isLatest={message === latest}
           session={session}
           onAnswered={onAnswered}
+          onLeave={onLeave}
         />
       ))}
       {busy === null && isUnanswered(messages) && (
@@ -262,10 +265,10 @@ interface MessageProps extends Omit<MessagesProps, 'chat'> {
   isLatest: boolean
 }
 
-function Message({ message, isLatest, session, onAnswered }: MessageProps): JSX.Element {
+function Message({ message, isLatest, session, onAnswered, onLeave }: MessageProps): JSX.Element {
   switch (message.role) {
     case 'run':
-      return <RunSteps message={message} onRepeat={session.repeatStep} />
+      return <RunSteps message={message} onRepeat={session.repeatStep} onLeave={onLeave} />
     case 'ask':
       return (
         <AskForm
@@ -292,7 +295,7 @@ function Message({ message, isLatest, session, onAnswered }: MessageProps): JSX.
         <p className="chat-error">
           <Icon icon={CircleAlert} size={14} />
           <span>
-            {message.text} <RecoveryButton recovery={message.recovery} size="compact" />
+            {message.text} <RecoveryButton recovery={message.recovery} size="compact" onLeave={onLeave} />
           </span>
         </p>
       )
@@ -301,7 +304,7 @@ function Message({ message, isLatest, session, onAnswered }: MessageProps): JSX.
   }
 }
 
-function Suggestions({ session, onAnswered }: Omit<MessagesProps, 'chat'>): JSX.Element {
+function Suggestions({ session, onAnswered }: Pick<MessagesProps, 'session' | 'onAnswered'>): JSX.Element {
   const { t } = useLocale()
   // Read at any other place, they would stay as they were at first.
   const suggestions = useSyncExternalStore(subscribeAgentSurfaces, () => promptSuggestions().join('\n'))

@@ -19,9 +19,11 @@ const ICONS = { done: Check, declined: CircleSlash, failed: CircleAlert, pending
 export function RunSteps({
   message,
   onRepeat,
+  onLeave,
 }: {
   message: MessageOf<'run'>
   onRepeat: (message: MessageOf<'run'>, index: number) => void
+  onLeave: () => void
 }): JSX.Element {
   const { t } = useLocale()
   return (
@@ -41,6 +43,7 @@ export function RunSteps({
               recovery={recovery}
               size="compact"
               onRetry={again && (() => onRepeat(message, index))}
+              onLeave={onLeave}
             />
             {again && !['retry', 'wait', 'unlock'].includes(recovery ?? '') && (
               <RecoveryButton recovery="retry" size="compact" onRetry={() => onRepeat(message, index)} />

@@ -28,6 +28,7 @@ const texts: Readonly<Record<string, string>> = {
   'Stattdessen jetzt senden': 'Send now instead',
   'Ohne neues Bild weiter': 'Go on without the new image',
   'Prüfung beenden': 'Stop checking',
+  'Dieser Beitrag zeigt noch die frühere Version. Er bleibt online, bis du ihn im Konto löschst.': 'This post still shows the earlier version. It stays online until you delete it in your account.',
   'Neu vorbereitet gehen dieselben Slides nur dann an denselben Kanal, wenn der bisherige Beitrag gelöscht ist.': 'Prepared anew, the same slides only go to the same channel once the earlier post is deleted.',
   'Diese Beiträge warten auf das Konto und gehen erst weiter, wenn du es wieder verbindest:': 'These posts are waiting for this account and only go on once you connect it again:',
   'LinkedIn hat vor Kurzem schon einen Beitrag mit diesem Text bekommen und keinen zweiten angenommen. Sieh zuerst in deinem Konto nach.': 'LinkedIn recently got a post with this text and did not take a second one. Check your account first.',

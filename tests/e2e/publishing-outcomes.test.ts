@@ -161,6 +161,18 @@ test('whoever corrects a post that was refused is led to the new version, not to
   await button('Close').first().click()
 })
 
+test('whoever corrects what is live reads that the post itself stays as it was', async () => {
+  const title = 'Sourdough for 4.80 on Saturdays'
+  await makePost(service, title, { sent: { tiktok: 'published', instagram: 'published' } })
+  await openDraft(page, title)
+  await (await chooseText(page, 'Heading')).fill('Sourdough for 5.20 on Saturdays')
+  await button(/^Publish(?!ed)/)
+    .last()
+    .click()
+  await page.getByText('It stays online until you delete it').waitFor()
+  await button('Close').first().click()
+})
+
 test('a post that had stopped everywhere goes out when it is prepared anew, also unchanged', async () => {
   const title = 'Salt makes tomatoes sweeter'
   const slides = [{ title }, { title: 'Wait five minutes' }]

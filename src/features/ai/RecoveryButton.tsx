@@ -17,20 +17,32 @@ const ICONS: Record<Recovery, IconNode> = {
   update: RefreshCw,
 }
 
+interface RecoveryButtonProps
+  extends RecoveryWays,
+    Pick<ComponentProps<typeof Button>, 'look' | 'size' | 'disabled'> {
+  /** When it has opened another page, for what would lie over that. */
+  onLeave?: () => void
+}
+
 /** Leads out of a failure of AI work: the same words and the same way wherever one is told. */
 export function RecoveryButton({
   recovery,
   address,
   onRetry,
+  onLeave,
   ...button
-}: RecoveryWays & Pick<ComponentProps<typeof Button>, 'look' | 'size' | 'disabled'>): JSX.Element | null {
+}: RecoveryButtonProps): JSX.Element | null {
   const { t } = useLocale()
   const elsewhere = wayElsewhere(recovery)
   if (elsewhere) return <small>{t(elsewhere)}</small>
   const go = recoveryWay({ recovery, address, onRetry })
   if (!recovery || !go) return null
+  const pressed = () => {
+    go()
+    if (go !== onRetry) onLeave?.()
+  }
   return (
-    <Button icon={ICONS[recovery]} onClick={go} {...button}>
+    <Button icon={ICONS[recovery]} onClick={pressed} {...button}>
       {t(RECOVERY_LABELS[recovery])}
     </Button>
   )

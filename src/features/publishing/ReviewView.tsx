@@ -152,7 +152,9 @@ export function ReviewView(props: ReviewViewProps): JSX.Element {
               <>
                 <p>
                   {t(
-                    'Neu vorbereitet gehen dieselben Slides nur dann an denselben Kanal, wenn der bisherige Beitrag gelöscht ist.',
+                    shown.isEarlierVersion
+                      ? 'Dieser Beitrag zeigt noch die frühere Version. Er bleibt online, bis du ihn im Konto löschst.'
+                      : 'Neu vorbereitet gehen dieselben Slides nur dann an denselben Kanal, wenn der bisherige Beitrag gelöscht ist.',
                   )}
                 </p>
                 {mayAsk(`publications/${shown.id}/report-deleted`) ? (

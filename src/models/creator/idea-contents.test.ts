@@ -13,6 +13,8 @@ test.each([
   ['Is an electric car worth it?', 'Do the honest math', 'selfgrowth'],
   ['New yoga classes at Loma from September', 'Ask us about it', 'core'],
   ['My dog turns one today', 'I had to show you this', 'pets'],
+  ['Unser Sauerteigbrot am Samstag', 'I had to show you this', 'mealprep'],
+  ['Plätzchen zum Advent', 'Set everything out first', 'mealprep'],
   ['How to photograph food with your phone', 'Wipe the lens first', 'hobbies'],
   ['20% off all candles until Sunday', 'Come by', 'signoff'],
   ['How I save an old bicycle from rust', 'Air, lights, brakes', 'outdoor'],

@@ -154,7 +154,7 @@ export const subjects: readonly IdeaSubject[] = [
   },
   {
     words: about(
-      'rezept recipe koch cook(?!ie) essen~ gericht meal mahlzeit dinner lunch mittag abendbrot frühstück breakfast snack back(?:en|t)~ bäcker baking bakery bake~ brot bread \\p{L}*kuchen \\p{L}*torte \\p{L}*salat \\p{L}*auflauf cake~ cakes~ pie~ pasta nudel noodle salat salad gemüse veg food protein vegan pizza',
+      'rezept recipe koch cook(?!ie) essen~ gericht meal mahlzeit dinner lunch mittag frühstück breakfast snack back(?:en|t)~ backstube bäcker baking bakery bake~ \\p{L}*brot \\p{L}*brötchen plätzchen bread \\p{L}*kuchen \\p{L}*torte \\p{L}*salat \\p{L}*auflauf cake~ cakes~ pie~ pasta nudel noodle salat salad gemüse veg food protein vegan pizza',
     ),
     photos: photos('mealprep-02 plate-01 full-till-lunch-04 full-till-lunch-01 full-till-lunch-03 plate-02'),
     ...meal,
