@@ -1477,11 +1477,14 @@ for (const { name, opens, shows } of arrivals) {
     await app.commands.startCreation({ variants: 2 })
     if (opens === 'storyboard') await app.commands.startRemixBrief({ id: '7' } as ReferencePost, {})
     else if (opens) await app.commands.openDraft(aDraft(opens, ['Other']))
+    // Wishes for the next one may be typed in it.
+    app.commands.openDialog({ kind: 'remix-brief', source: { id: '8' } as ReferencePost })
     status = 'completed'
     await expect
       .poll(() => app.get().brandState?.drafts.map(({ id }) => id), { timeout: 3000 })
       .toContain('made')
     expect(titles()).toEqual(shows)
+    expect(app.get().dialog.kind).toBe('remix-brief')
   })
 }
 
