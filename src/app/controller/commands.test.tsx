@@ -2056,6 +2056,20 @@ test('a slideshow that the assistant finishes while somebody writes on the open 
   expect(told).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('ist fertig'))
 })
 
+test('whoever asks the assistant for a new slideshow, and goes on to write, is led to it once they pause', async () => {
+  await app.commands.openDraft(aDraft('d1', ['Open']))
+  const field = document.body.appendChild(document.createElement('textarea'))
+  field.focus()
+  const opened = createAssistantTools(app).createSlideshow({ idea: 'Slow mornings' })
+  for (const letter of 'more') {
+    await new Promise((resolve) => setTimeout(resolve, 600))
+    field.dispatchEvent(new KeyboardEvent('keydown', { key: letter, bubbles: true }))
+  }
+  expect(titles()).toEqual(['Open'])
+  expect(await opened.finally(() => field.remove())).toMatchObject({ opened: 'creator' })
+  expect(app.get().draft.topic).toBe('Slow mornings')
+})
+
 test('the assistant knows a slideshow by the name that pages show, and by what its first slide says', async () => {
   const [open, other] = [
     aDraft('Mother’s Day', ['Five flowers']),
