@@ -112,7 +112,7 @@ export function createAssistantTools(app: AppController): AppSurface {
         page === before.page && open.editor === before.draft.editor && open.topic === before.draft.topic
       if (!isStillThere || isOccupied() || activeWorkspaceId() !== app.workspace.id) {
         // The chat may be closed by then.
-        commands.notify('Deine neue Version ist fertig und unter Entwürfe gespeichert.')
+        commands.notifySaved(draft)
         return { savedId: draft.id }
       }
       await commands.openDraft(draft)

@@ -1180,6 +1180,12 @@ test('another idea that is typed while the texts are written stays under the han
     format: 'Passend zum Thema',
     caption: expect.stringMatching(/^Bird calls/),
   })
+  // Whoever only mended a word still waits for it.
+  await render(<ToastHost />)
+  await page.getByRole('button', { name: 'Ansehen' }).click()
+  await expect.poll(titles).toEqual(['One', 'Two'])
+  await app.commands.createPost()
+  expect(app.get().draft.topic).toBe(next.topic)
   app.commands.resetEditor()
   await app.commands.createPost()
   expect(app.get().draft.topic).toBe('')
@@ -2046,14 +2052,14 @@ test('a slideshow that the assistant finishes while somebody writes on the open 
   service['templates/apply'] = () => ({ draft: aDraft('new', ['Made']) })
   const field = document.body.appendChild(document.createElement('textarea'))
   field.focus()
-  const told = vi.spyOn(app.commands, 'notify')
+  const told = vi.spyOn(app.commands, 'notifySaved')
   const wish = { idea: 'Slow mornings', templateId: 'slow-mornings' }
   const made = await createAssistantTools(app)
     .createSlideshow(wish)
     .finally(() => field.remove())
   expect([made, titles()]).toEqual([{ savedId: 'new' }, ['Open']])
   // The chat may be closed.
-  expect(told).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('ist fertig'))
+  expect(told).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ id: 'new' }))
 })
 
 test('whoever asks the assistant for a new slideshow, and goes on to write, is led to it once they pause', async () => {
