@@ -1181,6 +1181,7 @@ test('another idea that is typed while the texts are written stays under the han
     caption: expect.stringMatching(/^Bird calls/),
   })
   // Whoever only mended a word still waits for it.
+  ends.push(careForOpenDraft(app))
   await render(<ToastHost />)
   await page.getByRole('button', { name: 'Ansehen' }).click()
   await expect.poll(titles).toEqual(['One', 'Two'])
