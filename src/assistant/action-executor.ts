@@ -25,8 +25,7 @@ import {
   roadToBrand,
 } from '../clients/workspace-scope.ts'
 import { isPhoneLayout } from '../kit/floating/media-queries.ts'
-import { isModalOpen } from '../kit/modal-stack.ts'
-import { isWritingElsewhere } from '../kit/text-entry.ts'
+import { isOccupied, pauseInWriting } from '../kit/occupied.ts'
 import { recoveryOf } from '../models/ai/recovery.ts'
 import type { AssistantAction } from '../models/assistant/assistant-actions.ts'
 import type { AppSurface, EditorSurface } from '../models/assistant/assistant-surfaces.ts'
@@ -375,6 +374,7 @@ async function switchBrand({ args, ui, context }: Run): Promise<ActionDone> {
   if (!brand) throw new AppError('Diese Marke finde ich nicht.')
   const name = brand.brand || brand.name
   if (brand.id === activeWorkspaceId()) return done(ui.t('{brand} ist schon offen.', { brand: name }))
+  await pauseInWriting()
   const before = agentSurface('app')
   if (!(await context.selectWorkspace(brand.id))) {
     throw new AppError('Die Marke konnte nicht gewechselt werden.')
@@ -567,8 +567,7 @@ async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
   const { delivery: _delivery, autopilotConsent: _consent, autopilotAccounts: _accounts, ...wish } = input
   const automation = await madeOnce(wish, create, brandId)
   // Whoever has opened a dialog meanwhile, or writes on a slide, is not called away from it.
-  const isBusy = isModalOpen() || isWritingElsewhere()
-  if (brandId === activeId && !isBusy) await appSurface().navigate('automations')
+  if (brandId === activeId && !isOccupied()) await appSurface().navigate('automations')
   const facts = {
     name: automation.name || input.name,
     times: times.join(', '),

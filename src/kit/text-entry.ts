@@ -11,7 +11,3 @@ export function isTextEntry(element: EventTarget | null): boolean {
 /** The assistant stays while pages come and go, and so does whoever writes to it. */
 export const isWritingToAssistant = (): boolean =>
   isTextEntry(document.activeElement) && Boolean(document.activeElement?.closest('.assistant'))
-
-/** Whoever writes anywhere else while the assistant works stays there: the next letters would land in what opens. */
-export const isWritingElsewhere = (): boolean =>
-  isTextEntry(document.activeElement) && !isWritingToAssistant()

@@ -193,6 +193,8 @@ export type AppCommands = MessageCommands &
 export interface MessageCommands {
   /** A toast; nothing for an empty message. What tells about one thing takes each other's place. */
   notify(message: string, values?: Record<string, string | number>, about?: string): void
+  /** For whoever has turned to something else since a slideshow was begun. */
+  notifySaved(draft: Draft): void
   /** The same for what went another way than wished. */
   warn(message: string, values?: Record<string, string | number>): void
   /** Shows a failure above the page. */

@@ -4,8 +4,8 @@ import { isAnswerWrittenOn } from '../../clients/draft-reads.ts'
 import { mayAsk } from '../../clients/may-ask.ts'
 import { wishFor } from '../../clients/page-wishes.ts'
 import { activeWorkspaceId, lastingFetch } from '../../clients/workspace-scope.ts'
-import { closeDialogs, isModalOpen } from '../../kit/modal-stack.ts'
-import { isWritingElsewhere } from '../../kit/text-entry.ts'
+import { closeDialogs } from '../../kit/modal-stack.ts'
+import { isOccupied, pauseInWriting } from '../../kit/occupied.ts'
 import type { AppSurface } from '../../models/assistant/assistant-surfaces.ts'
 import { clipLine, describeSlide } from '../../models/assistant/describe-slide.ts'
 import { AppError } from '../../models/core/app-error.ts'
@@ -55,8 +55,9 @@ export function createAssistantTools(app: AppController): AppSurface {
     return draft
   }
 
-  /** Its person may have opened a dialog since the assistant was asked. */
+  /** Its person may have opened a dialog, or gone on to write, since the assistant was asked. */
   async function leaveDialogs(): Promise<void> {
+    await pauseInWriting()
     if (!(await closeDialogs())) throw new AppError('Schließe zuerst den offenen Dialog.')
   }
 
@@ -109,10 +110,9 @@ export function createAssistantTools(app: AppController): AppSurface {
       const { page, draft: open } = app.get()
       const isStillThere =
         page === before.page && open.editor === before.draft.editor && open.topic === before.draft.topic
-      const isBusy = isModalOpen() || isWritingElsewhere()
-      if (!isStillThere || isBusy || activeWorkspaceId() !== app.workspace.id) {
+      if (!isStillThere || isOccupied() || activeWorkspaceId() !== app.workspace.id) {
         // The chat may be closed by then.
-        commands.notify('Deine neue Version ist fertig und unter Entwürfe gespeichert.')
+        commands.notifySaved(draft)
         return { savedId: draft.id }
       }
       await commands.openDraft(draft)

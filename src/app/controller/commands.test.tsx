@@ -1180,6 +1180,13 @@ test('another idea that is typed while the texts are written stays under the han
     format: 'Passend zum Thema',
     caption: expect.stringMatching(/^Bird calls/),
   })
+  // Whoever only mended a word still waits for it.
+  ends.push(careForOpenDraft(app))
+  await render(<ToastHost />)
+  await page.getByRole('button', { name: 'Ansehen' }).click()
+  await expect.poll(titles).toEqual(['One', 'Two'])
+  await app.commands.createPost()
+  expect(app.get().draft.topic).toBe(next.topic)
   app.commands.resetEditor()
   await app.commands.createPost()
   expect(app.get().draft.topic).toBe('')
@@ -1477,11 +1484,14 @@ for (const { name, opens, shows } of arrivals) {
     await app.commands.startCreation({ variants: 2 })
     if (opens === 'storyboard') await app.commands.startRemixBrief({ id: '7' } as ReferencePost, {})
     else if (opens) await app.commands.openDraft(aDraft(opens, ['Other']))
+    // Wishes for the next one may be typed in it.
+    app.commands.openDialog({ kind: 'remix-brief', source: { id: '8' } as ReferencePost })
     status = 'completed'
     await expect
       .poll(() => app.get().brandState?.drafts.map(({ id }) => id), { timeout: 3000 })
       .toContain('made')
     expect(titles()).toEqual(shows)
+    expect(app.get().dialog.kind).toBe('remix-brief')
   })
 }
 
@@ -2043,14 +2053,28 @@ test('a slideshow that the assistant finishes while somebody writes on the open 
   service['templates/apply'] = () => ({ draft: aDraft('new', ['Made']) })
   const field = document.body.appendChild(document.createElement('textarea'))
   field.focus()
-  const told = vi.spyOn(app.commands, 'notify')
+  const told = vi.spyOn(app.commands, 'notifySaved')
   const wish = { idea: 'Slow mornings', templateId: 'slow-mornings' }
   const made = await createAssistantTools(app)
     .createSlideshow(wish)
     .finally(() => field.remove())
   expect([made, titles()]).toEqual([{ savedId: 'new' }, ['Open']])
   // The chat may be closed.
-  expect(told).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('ist fertig'))
+  expect(told).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ id: 'new' }))
+})
+
+test('whoever asks the assistant for a new slideshow, and goes on to write, is led to it once they pause', async () => {
+  await app.commands.openDraft(aDraft('d1', ['Open']))
+  const field = document.body.appendChild(document.createElement('textarea'))
+  field.focus()
+  const opened = createAssistantTools(app).createSlideshow({ idea: 'Slow mornings' })
+  for (const letter of 'more') {
+    await new Promise((resolve) => setTimeout(resolve, 600))
+    field.dispatchEvent(new KeyboardEvent('keydown', { key: letter, bubbles: true }))
+  }
+  expect(titles()).toEqual(['Open'])
+  expect(await opened.finally(() => field.remove())).toMatchObject({ opened: 'creator' })
+  expect(app.get().draft.topic).toBe('Slow mornings')
 })
 
 test('the assistant knows a slideshow by the name that pages show, and by what its first slide says', async () => {

@@ -103,7 +103,7 @@ function finishCreation(app: AppController, draft: Draft): void {
     void commands.openDraft(draft)
   } else if (open.draftId !== draft.id) {
     // Whoever has turned to another slideshow, or begun one, is not called back from it.
-    commands.notify('Deine neue Version ist fertig und unter Entwürfe gespeichert.', {}, FINISH_TOAST)
+    commands.notifySaved(draft)
     return
   }
   commands.notify(

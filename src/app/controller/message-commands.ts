@@ -1,5 +1,6 @@
 import { showToast } from '../../kit/toast-stack.ts'
 import { recordOf } from '../../models/core/json.ts'
+import { FINISH_TOAST } from '../activity/activity-texts.ts'
 import { tellHindrance } from '../mobile/connection-notice.ts'
 import { isInFront, shownFor } from '../open-draft/late-answer.ts'
 import type { AppController, MessageCommands } from './app-types.ts'
@@ -18,6 +19,18 @@ export function createMessageCommands(app: AppController): MessageCommands {
   return {
     notify(message, values, about = message) {
       if (message) showToast({ id: about, name: name(), message, values, tone: 'ok' })
+    },
+    notifySaved(draft) {
+      const left = name()
+      const open = { label: 'Ansehen', onClick: () => void shownFor(app).commands.openDraft(draft) }
+      showToast({
+        // Its action goes with the brand.
+        id: FINISH_TOAST,
+        name: left,
+        message: 'Deine neue Version ist fertig und unter Entwürfe gespeichert.',
+        tone: 'ok',
+        action: left === undefined ? open : undefined,
+      })
     },
     warn: (message, values) => void showToast({ id: message, name: name(), message, values, tone: 'warn' }),
     fail,

@@ -30,8 +30,6 @@ import { draftBrand } from './brand-facts.ts'
 import { type KeptSeries, keptSeries } from './kept-series.ts'
 
 const INCOMPLETE = 'Es wurden nicht alle {v0} Slides erstellt. Dein Entwurf bleibt unverändert.'
-/** For whoever has turned to another slideshow since. */
-const SAVED_ELSEWHERE = 'Deine neue Version ist fertig und unter Entwürfe gespeichert.'
 const CHANGED_MEANWHILE = 'Die Slides haben sich inzwischen geändert. Versuch es noch einmal.'
 
 /** In the language of the slideshow, not of the interface. */
@@ -69,7 +67,7 @@ export function textWriter(app: AppController, state: AppState) {
     // Its person is back at the idea already.
     const { draft: open } = app.get()
     if (isAwaited(open, state.draft, signal)) showDesign(app, draft, state.draft)
-    commands.notify(SAVED_ELSEWHERE)
+    commands.notifySaved(draft)
     return false
   }
 

@@ -62,7 +62,6 @@ export function createDraftCommands(app: AppController): DraftCommands {
   function loadDraft(draft: Draft): void {
     const translation = { status: translating.has(draft.id) ? 'running' : 'idle' } as const
     replaceEditor(app, draft.id, { ...storedFields(app, draft), translation })
-    app.update({ dialog: { kind: 'none' } })
     changeDraft(app, app.get().draft.editor, {
       savedSignature: openDraftSignature(app.get()),
       stored: draft,

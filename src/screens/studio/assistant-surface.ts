@@ -1,4 +1,4 @@
-import { isWritingElsewhere } from '../../kit/text-entry.ts'
+import { isOccupied } from '../../kit/occupied.ts'
 import { t } from '../../locales/translate.ts'
 import type { EditorSurface } from '../../models/assistant/assistant-surfaces.ts'
 import { describeSlide, isSameText } from '../../models/assistant/describe-slide.ts'
@@ -41,11 +41,11 @@ function rewritten(slide: Slide, texts: { title?: unknown; body?: unknown }): Sl
 export function createEditorSurface(
   host: EditorHost,
   deck: OpenDeck,
-  isWriting = isWritingElsewhere,
+  isBusy = () => isOccupied() || host.state().gestureActive,
 ): EditorSurface {
-  /** Whoever has gone on to write by then stays there, else the next letters would land in that slide. */
+  /** Whoever has gone on to write or drag by then stays there, else the next letters would land in that slide. */
   const show = (index: number) => {
-    if (!isWriting()) deck.goTo(index)
+    if (!isBusy()) deck.goTo(index)
   }
   /** From a one-based number. */
   const indexOf = (number: unknown): number => {
@@ -121,7 +121,7 @@ export function createEditorSurface(
       }
       const added = deck.answerSlides((slides) => slides.toSpliced(index, 0, slide))
       // Whoever writes on a later one stays on it, at its new place.
-      if (index <= deck.index() && isWriting()) host.props().setSlideIndex(deck.index() + 1)
+      if (index <= deck.index() && isBusy()) host.props().setSlideIndex(deck.index() + 1)
       await added
       show(index)
       return { slide: index + 1, ...(logo === true && !address && { missingLogo: true }) }

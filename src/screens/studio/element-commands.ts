@@ -1,6 +1,7 @@
 import type { ChangeEvent } from 'react'
 import { copyText } from '../../kit/copy-text.ts'
 import { tellCutOff } from '../../kit/cut-off.ts'
+import { isOccupied } from '../../kit/occupied.ts'
 import { t } from '../../locales/translate.ts'
 import { clipText } from '../../models/core/clip-text.ts'
 import { type ElementPayload, parseElementsPayload } from '../../models/editor/copied-elements.ts'
@@ -142,8 +143,8 @@ export function createElementCommands(host: EditorHost, deck: OpenDeck): Element
         addedId = added?.id ?? ''
         return added?.slide ?? slide
       })
-      // Meanwhile the user may have gone to another slide.
-      if (elementBox(deck.slide(), addedId)) showAdded([addedId])
+      // One that AI makes comes late. By then the user may have gone to another slide, or write: their field would close.
+      if (elementBox(deck.slide(), addedId) && !isOccupied()) showAdded([addedId])
       return answered !== null
     },
     async replaceSticker(id, item, on = deck.slide()) {

@@ -66,6 +66,16 @@ function openDeck(slides: Slide[]) {
 // Elements take the focus with the next frame; there is none here.
 vi.stubGlobal('requestAnimationFrame', () => 0)
 vi.stubGlobal('matchMedia', () => ({ matches: false }))
+class Field {
+  isContentEditable = true
+  closest = () => null
+}
+vi.stubGlobal('HTMLElement', Field)
+const page = {
+  activeElement: null as Field | null,
+  createElement: () => ({ getContext: () => null }),
+}
+vi.stubGlobal('document', page)
 
 /** The same numbers in every run. */
 function randomNumbers(seed: number): () => number {
@@ -75,6 +85,17 @@ function randomNumbers(seed: number): () => number {
     return state / 2_147_483_648
   }
 }
+
+test('a sticker that arrives while somebody writes on the slide leaves them in their field', async () => {
+  const { deck, commands } = openDeck(openStoredSlides([{ title: 'One', body: '', design: {} }]))
+  commands.startEditing('title')
+  page.activeElement = new Field()
+  await commands.insertSticker(icon)
+  expect([deck.slide()?.layers.length, deck.selectedId()]).toEqual([1, 'title'])
+  page.activeElement = null
+  await commands.insertSticker(icon)
+  expect(deck.selectedId()).toBe(deck.slide()?.layers[1]?.id)
+})
 
 test('whatever is done can be stored, and undone and redone to the same slides', async () => {
   const random = randomNumbers(7)
