@@ -230,6 +230,12 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
     const { publicationId, status } = record
     if (record.youtubeRecreate) return record
     const rule = ruleOf(record, publication)
+    // Its post had stopped with it, and gets another time.
+    if (status === 'failed' && failedBeforeUpload(record) && publication.status === 'scheduled') {
+      const waits = { status: 'waiting-social', waitingReason: waitingReason(rule, publication) } as const
+      const anew = { error: null, failurePhase: null, authFailure: false, retry: false }
+      return update(publicationId, { ...waits, ...anew }) ?? record
+    }
     const isReady = isReleased(rule, publication)
     const mayBegin = mayRenderEarly(rule, publication)
     if (status === 'waiting-social' && (mayBegin || isReady)) {
