@@ -230,8 +230,9 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
     const { publicationId, status } = record
     if (record.youtubeRecreate) return record
     const rule = ruleOf(record, publication)
-    // Its post had stopped with it, and gets another time.
-    if (status === 'failed' && failedBeforeUpload(record) && publication.status === 'scheduled') {
+    // Its post had stopped with it, and gets another time. What its owner stopped waits for their word.
+    const isUnsent = status === 'failed' && failedBeforeUpload(record) && !isStopped(record, publication)
+    if (isUnsent && publication.status === 'scheduled') {
       const waits = { status: 'waiting-social', waitingReason: waitingReason(rule, publication) } as const
       const anew = { error: null, failurePhase: null, authFailure: false, retry: false }
       return update(publicationId, { ...waits, ...anew }) ?? record
