@@ -26,6 +26,7 @@ import type { SlideshowFacts, VersionFacts } from './post-facts.ts'
 import { createPreparationQueue, type PreparationLimits, type PreparationQueue } from './preparation-queue.ts'
 import { isCorrectedSince, isPostedElsewhere } from './prior-delivery.ts'
 import { type PublicPublication, publicView } from './public-view.ts'
+import { enqueueVideoSafely } from './publication-glue.ts'
 import { createPreparation } from './publication-preparation.ts'
 import { createPublicationQueue, type PublicationQueue } from './publication-queue.ts'
 import { INTERRUPTED, recoverInterrupted } from './publication-recovery.ts'
@@ -454,12 +455,15 @@ export function createPublisher({
         wantedAt: null,
         resumedHash: publications.presentHash(publication),
       }
-      return store.transaction(() => {
+      const planned = store.transaction(() => {
         const saved = publications.save(scheduled)
         takePlaces(saved)
         supersedePreviews([saved])
         return publicView(saved)
       })
+      // Its Short gets the same time.
+      void enqueueVideoSafely(store, video, id)
+      return planned
     }),
 
     /** What was prepared for nobody's eyes, and isn't wanted any more, makes room for another. */

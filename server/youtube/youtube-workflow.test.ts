@@ -128,6 +128,17 @@ test('a Short that had not left when the computer fell asleep waits for its owne
   await expect.poll(() => statusOf(room, post)).toBe('failed')
   expect(youtube.videos).toHaveLength(0)
   expect(channelIssue('youtube', room.workflow.status(post.id))).toMatchObject({ code: 'slept' })
+
+  // With its post, it gets another time.
+  const anew = { ...post, channels: { tiktok: channel('ready') } }
+  room.store.put('publication', { ...anew, status: 'scheduled' })
+  await room.workflow.enqueue(post.id)
+  await room.workflow.pump()
+  expect(room.workflow.status(post.id)).toMatchObject({ status: 'waiting-social', error: null })
+  room.store.put('publication', { ...anew, status: 'publishing', startedAt: new Date().toISOString() })
+  await room.workflow.enqueue(post.id)
+  await expect.poll(() => statusOf(room, post)).toBe('published')
+  expect(youtube.videos).toHaveLength(1)
 })
 
 test('who stops the others stops the Short, which then goes out only by itself', async () => {

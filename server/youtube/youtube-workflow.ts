@@ -230,6 +230,13 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
     const { publicationId, status } = record
     if (record.youtubeRecreate) return record
     const rule = ruleOf(record, publication)
+    // Its post had stopped with it, and gets another time. What its owner stopped waits for their word.
+    const isUnsent = status === 'failed' && failedBeforeUpload(record) && !isStopped(record, publication)
+    if (isUnsent && publication.status === 'scheduled') {
+      const waits = { status: 'waiting-social', waitingReason: waitingReason(rule, publication) } as const
+      const anew = { error: null, failurePhase: null, authFailure: false, retry: false }
+      return update(publicationId, { ...waits, ...anew }) ?? record
+    }
     const isReady = isReleased(rule, publication)
     const mayBegin = mayRenderEarly(rule, publication)
     if (status === 'waiting-social' && (mayBegin || isReady)) {

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { HAS_SLEPT } from '../models/publishing/asked-hours-ago.ts'
 import type { ListedPublication } from '../models/publishing/listed-publication.ts'
 import {
   canResumePublicationChannel,
@@ -110,12 +111,13 @@ const anOccurrence = (fields: Partial<ListedPublication> = {}) => ({
   ...fields,
 })
 
-function republish(answer: object) {
+function republish(answer: object, askedAt?: number) {
   const publishNative = vi.fn(async () => ({ status: 'publishing' as const, publicationId: 'p2' }))
   const result = dispatchRepublish({
     source: aPublication(),
     channels: ['tiktok'],
     requestId: 'q',
+    askedAt,
     workspaceId: 'main',
     request: async () => answer,
     publishNative,
@@ -131,6 +133,12 @@ test('the new attempt is handed over once; a repeated request that already runs 
   const again = republish(anOccurrence({ status: 'publishing' }))
   expect(await again.result).toMatchObject({ status: 'publishing' })
   expect(again.publishNative).not.toHaveBeenCalled()
+})
+
+test('what a computer slept over while it looked at the accounts is not posted again hours later', async () => {
+  const { result, publishNative } = republish(anOccurrence(), Date.now() - 8 * 3_600_000)
+  await expect(result).rejects.toThrow(HAS_SLEPT)
+  expect(publishNative).not.toHaveBeenCalled()
 })
 
 test('an attempt with another channel than chosen is not sent', async () => {

@@ -1,6 +1,7 @@
 import { AppError, messageOf } from '../models/core/app-error.ts'
 import type { JsonRecord } from '../models/core/json.ts'
 import { accountHandle } from '../models/publishing/account-handle.ts'
+import { refuseAfterSleep } from '../models/publishing/asked-hours-ago.ts'
 import { CONFIRMATIONS } from '../models/publishing/confirmations.ts'
 import type { ListedPublication } from '../models/publishing/listed-publication.ts'
 import { channelSteps, isOvertaken, type PostState, postState } from '../models/publishing/post-steps.ts'
@@ -247,8 +248,8 @@ interface RepublishDispatch {
   requestId: string
   /** What its person chose by. */
   knownUntil?: number | undefined
-  /** When they pressed: a phone may have slept since, while it looked at the accounts. */
-  askedAt?: number
+  /** When they pressed: their device may have slept since, while it looked at the accounts. */
+  askedAt?: number | undefined
   workspaceId: string
   instagramMediaType?: InstagramMediaType
   accountTargets?: AccountTargets | null
@@ -268,7 +269,7 @@ export async function dispatchRepublish({
   channels,
   requestId,
   knownUntil,
-  askedAt,
+  askedAt = Date.now(),
   workspaceId,
   instagramMediaType = 'carousel',
   accountTargets,
@@ -306,6 +307,7 @@ export async function dispatchRepublish({
     return accepted as ListedPublication
   }
 
+  refuseAfterSleep(askedAt)
   const path = `publications/${encodeURIComponent(source.id)}/republish`
   const occurrence = (await request(path, input)) as ListedPublication
   assertScope()

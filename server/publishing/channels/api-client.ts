@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { messageOf } from '../../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord, recordOf } from '../../../src/models/core/json.ts'
 import { textForm } from '../../../src/models/core/text.ts'
+import { refuseAfterSleep } from '../../../src/models/publishing/asked-hours-ago.ts'
 import { type ErrorEntry, NotSentError } from './contract.ts'
 
 // Every request to Bluesky, Pinterest and LinkedIn: one attempt, never redirected to another host, and in a test
@@ -130,6 +131,7 @@ export function createApiClient({
   placeholders = {},
   timeoutMs = 60_000,
 }: ApiClientOptions): ApiClient {
+  const begunAt = Date.now()
   const entries: PlanEntry[] = []
   const plan = () => structuredClone(entries)
 
@@ -175,6 +177,8 @@ export function createApiClient({
       const { status = 200, headers: given = {}, json = {} } = placeholders[step] ?? {}
       return { status, headers: (name) => given[name.toLowerCase()] ?? null, json }
     }
+    // The computer may have slept over the uploads.
+    if (final) refuseAfterSleep(begunAt)
     const init = { method, headers, body: encodedBody(body, bodyKind) }
     const { response, text } = await exchange(step, url, init, accept !== 'none')
     const json = parsed(text)

@@ -3,7 +3,7 @@ import { mkdir, mkdtemp, readdir, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import sharp from 'sharp'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { recordOf } from '../../../src/models/core/json.ts'
 import { HAS_SLEPT } from '../../../src/models/publishing/asked-hours-ago.ts'
 import { APP_PASSWORD, type Disturbance, startApiPlatforms } from '../../../tests/support/api-platforms.ts'
@@ -28,6 +28,7 @@ beforeEach(async () => {
   for (const workspaceId of ['main', 'acme']) await connect(workspaceId)
 })
 afterEach(async () => {
+  vi.useRealTimers()
   store.close()
   await platforms.stop()
   await rm(folder, { recursive: true })
@@ -246,6 +247,24 @@ test('a computer that falls asleep over the pictures of a post sends none when i
   expect(platforms.posts).toEqual([])
   expect(await posts.start(aPost())).toMatchObject({ status: 'published' })
 })
+
+test.for(channels)(
+  '$channel: a computer that falls asleep while a post is uploaded sends none when it wakes, hours later',
+  async ({ channel }) => {
+    const { fetchImpl } = platforms
+    platforms.fetchImpl = async (...request) => {
+      const answer = await fetchImpl(...request)
+      vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 8 * 3_600_000 })
+      return answer
+    }
+    const asleep = service()
+    const error = { message: HAS_SLEPT }
+    expect(await asleep.start(aPost({ channel }))).toMatchObject({ status: 'blocked', sent: false, error })
+    expect(platforms.posts).toEqual([])
+    platforms.fetchImpl = fetchImpl
+    expect(await service().start(aPost({ channel }))).toMatchObject({ status: 'published' })
+  },
+)
 
 test('two clicks at once make one post', async () => {
   const posts = service()
