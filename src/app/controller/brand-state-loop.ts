@@ -35,9 +35,6 @@ export function followBrandState(app: AppController): () => void {
 
   async function tick(): Promise<void> {
     if (reading || isResting()) return
-    // A running creation is followed by questions of its own, which tell more and sooner. Others may run beside it.
-    const restMs = creationRuns(app) ? readAt + REREAD_MS - Date.now() : 0
-    if (loadedOnce && restMs > 0) return schedule(restMs)
     reading = true
     changedMeanwhile = false
     let hasFailed = false

@@ -247,17 +247,16 @@ test('a brand that was opened while the service was away shows as soon as it is 
   await expect.poll(() => refresh.mock.calls.length, { timeout: 8000 }).toBe(2)
 })
 
-test('the open slideshow hears of its pictures while the next one is made', async () => {
-  vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] })
-  ends.push(() => vi.useRealTimers())
+test('the open slideshow hears of others at once while the next one is made', async () => {
+  for (const end of ends.splice(0)) end()
+  const streams = openStreams()
   service['public-adapt?jobId=next'] = () => ({ job: { id: 'next', status: 'running' } })
   app.creationJob.adopt({ job: { id: 'next', status: 'running' } })
   const refresh = vi.spyOn(app.commands, 'refresh').mockResolvedValue(undefined as never)
-  ends.push(followBrandState(app))
-  await vi.advanceTimersByTimeAsync(14_000)
-  expect(refresh).not.toHaveBeenCalled()
-  await vi.advanceTimersByTimeAsync(2000)
-  expect(refresh).toHaveBeenCalledTimes(1)
+  ends.push(followBrandState(app), () => vi.unstubAllGlobals())
+  await expect.poll(() => refresh.mock.calls.length).toBe(1)
+  streams[0]?.dispatchEvent(new MessageEvent('change', { data: '{"bootId":"b","stateRevision":2}' }))
+  await expect.poll(() => refresh.mock.calls.length).toBe(2)
 })
 
 test('a slideshow opens where the user lets websites keep nothing', () => {

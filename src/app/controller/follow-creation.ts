@@ -35,7 +35,7 @@ export function followCreation(app: AppController): () => void {
       app.update((state) => ({ creation: { ...state.creation, creating: false } }))
     }
     wasRunning = isRunning
-    // The brand's state rests until it has ended, and the list would still have this one in the trash.
+    // Until the next reading, the list would still have this one in the trash.
     const made = isRunning ? result?.draft : null
     const version = made ? `${made.id} ${made.updatedAt}` : ''
     if (made && version !== placed) commands.placeDrafts([made])

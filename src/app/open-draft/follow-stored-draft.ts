@@ -37,7 +37,7 @@ export function followStoredDraft(app: AppController): () => void {
     if (!isRead) awaited ??= card
   }
 
-  // While pictures are made, the brand's state rests.
+  // A creation brings its pictures along.
   const endCreation = app.creationJob.subscribe(() => {
     const stored = app.creationJob.getState().result?.draft
     if (stored && canJoin(stored.id, stored.updatedAt)) app.commands.joinStoredDraft(stored)
