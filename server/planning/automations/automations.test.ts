@@ -471,14 +471,16 @@ test('a draft that its owner throws away while its pictures wait for the keychai
 })
 
 test.each([
-  { status: 'active', made: 'ready' },
-  { status: 'paused', made: 'failed' },
+  { recovery: 'key', status: 'active', made: 'ready' },
+  { recovery: 'key', status: 'paused', made: 'failed' },
+  // ChatGPT was at its limit.
+  { recovery: 'wait', status: 'active', made: 'ready' },
 ] as const)(
-  'once another AI is connected, what the last one refused is $made while $status',
-  async ({ status, made }) => {
+  'once another AI is connected, what the last one refused ($recovery) is $made while $status',
+  async ({ recovery, status, made }) => {
     saveAutomation({ schedule: { times: ['09:00'] } })
     server.schedulePass()
-    compose.mockRejectedValueOnce(new AppError('Der Key wurde abgelehnt.', { details: { recovery: 'key' } }))
+    compose.mockRejectedValueOnce(new AppError('Abgelehnt.', { details: { recovery } }))
     await server.processPass()
     if (status === 'paused') await ask('POST', '/au-1/pause')
     server.askAnotherAi()
