@@ -1,4 +1,4 @@
-import { glob, mkdtemp, readFile, rm } from 'node:fs/promises'
+import { glob, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -10,7 +10,7 @@ import type { DesktopBridge } from '../../src/models/bridge/desktop-bridge.ts'
 import { startAccountPages } from '../../tests/support/account-pages.ts'
 import { startApiPlatforms } from '../../tests/support/api-platforms.ts'
 import { installFakeCodex } from '../../tests/support/fake-codex.ts'
-import { FAKE_KEY, startFakeProviders } from '../../tests/support/fake-providers.ts'
+import { type Behaviour, FAKE_KEY, startFakeProviders } from '../../tests/support/fake-providers.ts'
 import { freePort } from '../../tests/support/free-port.ts'
 import { HOME_ADDRESS, HOME_ROUTE, PHONE_SCREEN } from '../../tests/support/phone-door.ts'
 import { createInstagram } from '../../tests/support/platforms/instagram.ts'
@@ -24,7 +24,9 @@ import {
 import { startYoutube } from '../../tests/support/platforms/youtube.ts'
 import { type RunningProgram, startProgram } from '../../tests/support/start-program.ts'
 import { stillOrnaments } from '../../tests/support/still-windows.ts'
+import { type ModelTask, taskOf, writeAnswer } from '../../tests/support/writing-model.ts'
 import { findBrowser } from '../find-browser.ts'
+import { moveClock } from './moved-clock.ts'
 import { PIN_IMAGES, PINTEREST, startPinterest } from './pinterest.ts'
 
 // The whole program, with everybody outside of it faked: to be lived with, by hand or from a script. What it is told
@@ -33,6 +35,9 @@ import { PIN_IMAGES, PINTEREST, startPinterest } from './pinterest.ts'
 const inProject = (path: string) => fileURLToPath(new URL(`../../${path}`, import.meta.url))
 const socket = inProject('node_modules/.cache/live.sock')
 const keychain = await mkdtemp(join(tmpdir(), 'radarez-live-'))
+/** How far the clocks of all programs are ahead, in milliseconds. */
+const clock = join(keychain, 'clock')
+const readsClock = `--import=${inProject('scripts/live/moved-clock.ts')}`
 
 const tiktok = createTikTok()
 const instagram = createInstagram()
@@ -55,6 +60,19 @@ const platforms = await startAccountPages(
 
 /** Sign-ins come back to fixed ports, which another program may have open. */
 const ownPorts: Record<string, number> = { 47321: await freePort(), 47322: await freePort() }
+/** How models treat each task, what they write, and all that they were asked for. */
+const models = {
+  mood: (_task: ModelTask): Behaviour => 'good',
+  write: writeAnswer,
+  asked: [] as ModelTask[],
+}
+providers.behave = (request) => {
+  if (request.method === 'GET') return 'good'
+  const task = taskOf(request)
+  models.asked.push(task)
+  providers.answer = JSON.stringify(models.write(request) ?? { ok: true })
+  return models.mood(task)
+}
 const leadTo = (origin: string, hosts: string[]) => hosts.map((host) => [host, origin])
 const AI_HOSTS = [
   ...['api.openai.com', 'api.anthropic.com', 'generativelanguage.googleapis.com', 'api.deepseek.com'],
@@ -66,6 +84,7 @@ const surroundings = {
     ? {}
     : { RADAREZ_AI_STUB: '1', RADAREZ_HOOK_LAB_STUB: '1', RADAREZ_TRANSLATE_STUB: '1' }),
   RADAREZ_CODEX_BIN: chatgpt.binary,
+  MOVED_CLOCK: clock,
   XDG_CONFIG_HOME: keychain,
   DIVIDARO_KEYCHAIN_HELPER: inProject('tests/support/keychain.js'),
   VAZUVED_RESEARCH_DISABLE_BROWSER_WAKE: '1',
@@ -82,19 +101,22 @@ const surroundings = {
   FAKE_PICTURES: String(platforms.port),
   NODE_OPTIONS: ['reach-youtube.ts', 'own-ports.ts', 'home-network.ts', 'route-pictures.ts', 'keychain.js']
     .map((file) => `--import=${inProject(`tests/support/${file}`)}`)
+    .concat(readsClock)
     .join(' '),
 }
 const start = {
   switches: [...platforms.switches, '--remote-debugging-port=0'],
   env: {
     LIVE_SERVICE: JSON.stringify(surroundings),
-    NODE_OPTIONS: `--import=${inProject('scripts/live/service-surroundings.js')}`,
+    MOVED_CLOCK: clock,
+    NODE_OPTIONS: `--import=${inProject('scripts/live/service-surroundings.js')} ${readsClock}`,
   },
 }
 
 let program: RunningProgram
 let browser: Browser
 let phones: Browser | undefined
+let aheadMs = 0
 
 const pages = () => browser.contexts().flatMap((context) => context.pages())
 
@@ -127,7 +149,19 @@ async function open(after?: RunningProgram): Promise<void> {
   page?.setDefaultTimeout(15_000)
   await page?.addInitScript(stillOrnaments)
   await page?.evaluate(stillOrnaments)
+  await page?.addInitScript(moveClock, aheadMs)
+  await page?.evaluate(moveClock, aheadMs)
   Object.assign(world, { program, page, url })
+}
+
+/** So many hours pass at once, for the program, its service and its window, and for the platforms. */
+async function later(hours: number): Promise<void> {
+  aheadMs += hours * 3_600_000
+  await writeFile(clock, String(aheadMs))
+  moveClock(aheadMs)
+  const page = world.page as Page
+  await page.addInitScript(moveClock, aheadMs)
+  await page.evaluate(moveClock, aheadMs)
 }
 
 /** Asks the service as a page of the brand does. */
@@ -245,8 +279,8 @@ async function restart(signal?: NodeJS.Signals): Promise<void> {
 
 /** What each piece of code finds by its name, beside `program`, `page`, `url` and `phone`. */
 const world: Record<string, unknown> = {
-  ...{ tiktok, instagram, pinterest, youtube, api, providers, chatgpt, platforms, library, FAKE_KEY },
-  ...{ pages, ask, call, connect, connectAll, allow, draft, pair, restart, wait },
+  ...{ tiktok, instagram, pinterest, youtube, api, providers, models, chatgpt, platforms, library, FAKE_KEY },
+  ...{ pages, ask, call, connect, connectAll, allow, draft, pair, restart, wait, later },
   words: (place = 'body') => (world.page as Page).locator(place).first().innerText(),
   async shot(path = join(keychain, 'page.png')) {
     await (world.page as Page).screenshot({ path })

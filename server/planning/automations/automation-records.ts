@@ -1,5 +1,4 @@
 import { createHash, randomUUID } from 'node:crypto'
-import type { Recovery } from '../../../src/models/ai/recovery.ts'
 import { AppError } from '../../../src/models/core/app-error.ts'
 import { type JsonRecord, listOf } from '../../../src/models/core/json.ts'
 import {
@@ -39,8 +38,6 @@ const LACKS: Readonly<Record<string, 'topics' | 'look' | 'images'>> = {
   'look-missing': 'look',
   'no-photos': 'images',
 }
-/** Its owner sees to these where AI is connected. */
-const AI_CURES: readonly unknown[] = ['signin', 'key', 'connect', 'settings'] satisfies Recovery[]
 
 interface AutomationRecordsOptions {
   store: DocumentStore
@@ -241,8 +238,9 @@ export function createAutomationRecords({
     })
   }
 
+  /** Whatever the last one failed at, be it its limit, says what else would help. */
   const isForOtherAi = (run: AutomationRun) =>
-    AI_CURES.includes(run.error?.recovery) && isMissed(run, now()) && !runs.isForOwner(run)
+    Boolean(run.error?.recovery) && isMissed(run, now()) && !runs.isForOwner(run)
   /** Drafts that were being made when another AI was connected: the earlier one may yet refuse them. */
   let overtaken = new Set<string>()
 

@@ -50,7 +50,11 @@ const OWN_CODES: Readonly<Record<string, string>> = {
 /** By the status with which an AI's provider refused. */
 const PROVIDER_CODES: Readonly<Record<number, string>> = {
   429: 'rate-limited',
+  500: 'provider-busy',
+  502: 'provider-busy',
   503: 'provider-busy',
+  504: 'provider-busy',
+  529: 'provider-busy',
 }
 
 export interface RunFailure {
@@ -196,10 +200,13 @@ export function createRuns({ store, now }: RunsOptions) {
       const run = get(id)
       if (run?.state !== 'generating') return run
       const error = { ...failure, at: time() }
-      const mayRetry = TRANSIENT_CODES.includes(failure.code) && run.attempts < MAX_ATTEMPTS
-      // Whoever asked for the draft is there, and hears at once that the keychain is locked.
+      const { code, recovery } = failure
+      // Whoever asked for the draft is there, and hears at once what helps.
       const isAsked = run.trigger === 'manual' || run.isWanted
-      if (!mayRetry && (isAsked || !mayBeUnlocked(run, failure.recovery)))
+      // A creation that was cut off goes on with all that it has.
+      const goesOn = code === 'creation-blocked' && recovery === 'retry' && !isAsked && !isForOwner(run)
+      const mayRetry = (goesOn || TRANSIENT_CODES.includes(code)) && run.attempts < MAX_ATTEMPTS
+      if (!mayRetry && (isAsked || !mayBeUnlocked(run, recovery)))
         return move(run, 'failed', { error, pendingJobId: null })
       const backoff = RETRY_BACKOFF_MS[clamp(run.attempts, 1, MAX_ATTEMPTS) - 1]!
       const retryAt = new Date(now() + backoff).toISOString()

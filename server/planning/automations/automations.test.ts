@@ -3,6 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { AppError } from '../../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../../src/models/core/json.ts'
+import { DRAWING_CUT_OFF } from '../../../src/models/creation/creation-job.ts'
 import type { Automation, AutomationRun } from '../../../src/models/planning/automation.ts'
 import type { ListedAutomation } from '../../../src/models/planning/automation-views.ts'
 import type { PostingRhythm } from '../../../src/models/planning/posting-rhythm.ts'
@@ -401,15 +402,18 @@ test.each([
   await expect.poll(() => runsOf()).toMatchObject([{ state: 'ready', topic: told }])
 })
 
-test('a lost connection is tried again three times, a refusal is not', async () => {
+test.each([
+  { code: 'network', failure: new TypeError('fetch failed', { cause: { code: 'ECONNREFUSED' } }) },
+  { code: 'provider-busy', failure: Object.assign(new AppError('Überlastet.'), { providerStatus: 529 }) },
+])('what passes ($code) is tried again three times, a refusal is not', async ({ code, failure }) => {
   saveAutomation({ schedule: { times: ['09:00'] } })
   server.schedulePass()
-  compose.mockRejectedValue(new TypeError('fetch failed', { cause: { code: 'ECONNREFUSED' } }))
+  compose.mockRejectedValue(failure)
   for (const minutes of [0, 2, 5]) {
     clock += minutes * 60_000
     await server.processPass()
   }
-  expect(runsOf()).toMatchObject([{ state: 'failed', attempts: 3, error: { code: 'network' } }])
+  expect(runsOf()).toMatchObject([{ state: 'failed', attempts: 3, error: { code } }])
   const [run] = runsOf()
   compose.mockRejectedValue(new AppError('Der Key wurde abgelehnt.', { details: { recovery: 'key' } }))
   expect((await ask('POST', `/runs/${encodeURIComponent(run!.id)}/retry`)).status).toBe(200)
@@ -417,6 +421,23 @@ test('a lost connection is tried again three times, a refusal is not', async () 
   await expect.poll(runsOf).toMatchObject([{ state: 'failed', attempts: 1 }])
   const { automations } = (await ask('GET', '')).body
   expect(automations).toMatchObject([{ lastFailure: { code: 'ai-key', recovery: 'key' } }])
+})
+
+test('a slideshow with AI pictures whose connection is lost is tried again, but none that may be paid for already', async () => {
+  saveAutomation({ images: 'ai', schedule: { times: ['09:00'] } })
+  server.schedulePass()
+  await server.processPass()
+  const stop = (error: string) => {
+    const automation = { runId: runsOf()[0]?.id }
+    store.put('adaptation-job', { id: 'job', automation, status: 'blocked', error, recovery: 'retry' })
+    return server.processPass()
+  }
+  await stop('preparation-failed')
+  clock += 2 * 60_000
+  await server.processPass()
+  expect(runsOf()).toMatchObject([{ state: 'generating', pendingJobId: 'job' }])
+  await stop(DRAWING_CUT_OFF)
+  expect(runsOf()).toMatchObject([{ state: 'failed' }])
 })
 
 test.each([-25308, undefined])(
@@ -471,14 +492,16 @@ test('a draft that its owner throws away while its pictures wait for the keychai
 })
 
 test.each([
-  { status: 'active', made: 'ready' },
-  { status: 'paused', made: 'failed' },
+  { recovery: 'key', status: 'active', made: 'ready' },
+  { recovery: 'key', status: 'paused', made: 'failed' },
+  // ChatGPT was at its limit.
+  { recovery: 'wait', status: 'active', made: 'ready' },
 ] as const)(
-  'once another AI is connected, what the last one refused is $made while $status',
-  async ({ status, made }) => {
+  'once another AI is connected, what the last one refused ($recovery) is $made while $status',
+  async ({ recovery, status, made }) => {
     saveAutomation({ schedule: { times: ['09:00'] } })
     server.schedulePass()
-    compose.mockRejectedValueOnce(new AppError('Der Key wurde abgelehnt.', { details: { recovery: 'key' } }))
+    compose.mockRejectedValueOnce(new AppError('Abgelehnt.', { details: { recovery } }))
     await server.processPass()
     if (status === 'paused') await ask('POST', '/au-1/pause')
     server.askAnotherAi()
