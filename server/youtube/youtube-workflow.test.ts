@@ -141,6 +141,24 @@ test('a Short that had not left when the computer fell asleep waits for its owne
   expect(youtube.videos).toHaveLength(1)
 })
 
+test('a Short that failed once it was released by itself stays at home while its post waits for a new time', async () => {
+  const room = await openRoom()
+  const [startedAt, cancelledAt] = [600_000, 500_000].map((ms) => new Date(Date.now() - ms).toISOString())
+  const post = room.publication(
+    beside({ status: 'blocked', startedAt, cancelledAt, channels: { tiktok: channel('blocked') } }),
+  )
+  await room.workflow.enqueue(post.id)
+  room.store.put('publication', { ...post, imagePaths: [] })
+  release(room, post)
+  await expect.poll(() => statusOf(room, post)).toBe('failed')
+
+  room.store.put('publication', { ...post, status: 'scheduled', channels: { tiktok: channel('ready') } })
+  await room.workflow.enqueue(post.id)
+  await room.workflow.pump()
+  expect(statusOf(room, post)).toBe('waiting-social')
+  expect(youtube.videos).toHaveLength(0)
+})
+
 test('who stops the others stops the Short, which then goes out only by itself', async () => {
   const room = await openRoom()
   const post = room.publication(beside({ status: 'ready', channels: { tiktok: channel('ready') } }))

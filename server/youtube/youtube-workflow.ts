@@ -234,7 +234,9 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
     const isUnsent = status === 'failed' && failedBeforeUpload(record) && !isStopped(record, publication)
     if (isUnsent && publication.status === 'scheduled') {
       const waits = { status: 'waiting-social', waitingReason: waitingReason(rule, publication) } as const
-      const anew = { error: null, failurePhase: null, authFailure: false, retry: false }
+      // Released by itself before, it would leave at once.
+      const released = { youtubeStartApproval: undefined }
+      const anew = { error: null, failurePhase: null, authFailure: false, retry: false, ...released }
       return update(publicationId, { ...waits, ...anew }) ?? record
     }
     const isReady = isReleased(rule, publication)

@@ -1182,8 +1182,15 @@ test('another idea that is typed while the texts are written stays under the han
   // Whoever only mended a word still waits for it.
   ends.push(careForOpenDraft(app))
   await render(<ToastHost />)
-  await page.getByRole('button', { name: 'Ansehen' }).click()
+  // What they type in a dialog by then doesn't go without a question.
+  const asked = vi.fn(async () => {
+    closeDialog()
+    return true
+  })
+  const closeDialog = enterModalStack(document.createElement('div'), asked)
+  await page.getByRole('button', { name: 'Ansehen', includeHidden: true }).click()
   await expect.poll(titles).toEqual(['One', 'Two'])
+  expect(asked).toHaveBeenCalledOnce()
   await app.commands.createPost()
   expect(app.get().draft.topic).toBe(next.topic)
   app.commands.resetEditor()

@@ -1,3 +1,4 @@
+import { closeDialogs } from '../../kit/modal-stack.ts'
 import { showToast } from '../../kit/toast-stack.ts'
 import { recordOf } from '../../models/core/json.ts'
 import { FINISH_TOAST } from '../activity/activity-texts.ts'
@@ -22,7 +23,10 @@ export function createMessageCommands(app: AppController): MessageCommands {
     },
     notifySaved(draft) {
       const left = name()
-      const open = { label: 'Ansehen', onClick: () => void shownFor(app).commands.openDraft(draft) }
+      const view = async () => {
+        if (await closeDialogs()) await shownFor(app).commands.openDraft(draft)
+      }
+      const open = { label: 'Ansehen', onClick: () => void view() }
       showToast({
         // Its action goes with the brand.
         id: FINISH_TOAST,
