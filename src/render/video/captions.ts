@@ -102,7 +102,8 @@ export function drawCaptionBlock(
   ctx.textBaseline = 'middle'
   ctx.textAlign = 'left'
   if ('letterSpacing' in ctx) ctx.letterSpacing = `${style.letterSpacing * size}px`
-  const lines = layoutCaption(ctx, texts, (style.box === 'bar' ? 0.78 : 0.8) * width)
+  const maxWidth = (style.box === 'bar' ? 0.78 : 0.8) * width
+  const lines = layoutCaption(ctx, texts, maxWidth)
   const lineHeight = (style.box === 'line' || style.box === 'bar' ? 1.42 : 1.3) * size
   const centerX = width / 2
   const block: Block = {
@@ -129,6 +130,9 @@ export function drawCaptionBlock(
     ctx.rotate((style.rotate * Math.PI) / 180)
     ctx.translate(-centerX, -centerY)
   }
+  // The second line takes all words that are left, and a long one would run off the picture.
+  const widest = Math.max(maxWidth, ...lines.map((line) => line.width))
+  scaleAbout(ctx, centerX, centerY, maxWidth / widest)
   drawBoxes(block)
   ctx.lineJoin = 'round'
   for (const line of lines) {

@@ -76,6 +76,23 @@ test('a caption that appears word by word has a box only around those', () => {
   expect(new Set(widths).size).toBe(4)
 })
 
+test('a caption of many words stays inside the picture', () => {
+  const ctx = sizedContext(new OffscreenCanvas(1, 1), 1080, 400)
+  const words = 'Die meisten Menschen verschenken jedes Jahr mehrere hundert'.split(' ')
+  const state = {
+    words,
+    visibleCount: 8,
+    activeIndex: -1,
+    mode: 'line',
+    pop: 1,
+    keyword: -1,
+    enter: 1,
+  } as const
+  drawCaptionBlock(ctx, state, textStyle('box'), { width: 1080, height: 400, centerY: 200 })
+  expect(ctx.getImageData(540, 0, 1, 400).data.some(Boolean)).toBe(true)
+  expect(ctx.getImageData(0, 0, 30, 400).data.some(Boolean)).toBe(false)
+})
+
 test('a caption breaks into lines in the preview where it does in the film', async () => {
   const style = textStyle('calm')
   await loadTypographyFonts({ family: style.font, weight: style.weight })
