@@ -37,6 +37,7 @@ describe('words', () => {
     expect(captionText('[[#ff0000|Mehr]] **Ruhe** [hier](https://a.b) <b>jetzt</b> https://x.y/z')).toBe(
       'Mehr Ruhe hier jetzt',
     )
+    expect(captionText('Unter <5 g Zucker, Eiweiß >20 g')).toBe('Unter <5 g Zucker, Eiweiß 20 g')
   })
   test('long words take longer', () => {
     expect(times(timeWords(['Hallo', 'du', 'Welt'], 0, 1000))).toEqual([
