@@ -96,7 +96,7 @@ export function createAssistantTools(app: AppController): AppSurface {
         const idea = begunIdea(app)
         // A word on the same idea keeps all that was chosen for it.
         const isSame = clipLine(idea, IDEA_MAX_LENGTH) === topic
-        await commands.createPost(isSame ? undefined : topic)
+        await commands.createPost(isSame ? idea : topic)
         changeDraft(app, app.get().draft.editor, {
           ...(template && { template, briefTouched: true }),
           ...(Number(slideCount) && { ideaSlideCount: wishedSlideCount(slideCount) }),

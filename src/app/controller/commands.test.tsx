@@ -1163,6 +1163,8 @@ test('another idea that is typed while the texts are written stays under the han
   const texts = Promise.withResolvers<unknown>()
   service['studio/generate'] = () => texts.promise
   const stored = storeDrafts(aDraft('earlier', ['Earlier']))
+  const save = service.drafts!
+  service.drafts = (body) => save({ ...body, id: body.id ?? 'made' })
   const { editor } = app.get().draft
   changeDraft(app, editor, { topic: 'Bird calls', briefTouched: true })
   const making = app.commands.generate({ ai: false, slideCount: 2 })
@@ -1179,7 +1181,9 @@ test('another idea that is typed while the texts are written stays under the han
     format: 'Passend zum Thema',
     caption: expect.stringMatching(/^Bird calls/),
   })
-  // Whoever only mended a word still waits for it.
+  // Whoever only mended a word still waits for it, and may have written on it elsewhere by then.
+  const made = Object.values(stored)[1]!
+  service['drafts/made'] = () => ({ ...made, ...aDraft('made', ['One', 'Two, mended']) })
   ends.push(careForOpenDraft(app))
   await render(<ToastHost />)
   // What they type in a dialog by then doesn't go without a question.
@@ -1189,7 +1193,7 @@ test('another idea that is typed while the texts are written stays under the han
   })
   const closeDialog = enterModalStack(document.createElement('div'), asked)
   await page.getByRole('button', { name: 'Ansehen', includeHidden: true }).click()
-  await expect.poll(titles).toEqual(['One', 'Two'])
+  await expect.poll(titles).toEqual(['One', 'Two, mended'])
   expect(asked).toHaveBeenCalledOnce()
   await app.commands.createPost()
   expect(app.get().draft.topic).toBe(next.topic)
@@ -1205,6 +1209,15 @@ test('“New slideshow” begins the next one while the texts of another are wri
   expect(app.get().draft.studioBusy).toBe(true)
   await app.commands.createPost()
   expect(app.get().draft).toMatchObject({ topic: '', step: 'brief', studioBusy: false })
+})
+
+test('the assistant, asked for the idea whose texts are being written, enters it and nothing else', async () => {
+  service['studio/generate'] = () => new Promise(() => {})
+  await app.commands.createPost('Bird calls')
+  changeDraft(app, app.get().draft.editor, { runLanguage: 'fr' })
+  void app.commands.generate({ ai: false, slideCount: 2 })
+  await createAssistantTools(app).createSlideshow({ idea: 'Bird calls', slideCount: 4 })
+  expect(app.get().draft).toMatchObject({ topic: 'Bird calls', runLanguage: 'fr', ideaSlideCount: 4 })
 })
 
 test.for([

@@ -24,7 +24,7 @@ export function createMessageCommands(app: AppController): MessageCommands {
     notifySaved(draft) {
       const left = name()
       const view = async () => {
-        if (await closeDialogs()) await shownFor(app).commands.openDraft(draft)
+        if (await closeDialogs()) await shownFor(app).commands.openDraftById(draft.id)
       }
       const open = { label: 'Ansehen', onClick: () => void view() }
       showToast({
