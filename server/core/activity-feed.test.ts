@@ -166,18 +166,21 @@ test.each([
   },
 )
 
-test('that the keychain holds up a slideshow is news once, however often its automation tries again', () => {
-  const isNews = (attempts: number, error: object | null) => {
-    const job = { id: 'c1', status: 'blocked', recovery: 'unlock', automation: { runId: 'r1' } }
-    const [item] = feed({
-      'adaptation-job': [{ ...job, createdAt: minutesAgo(5) }],
-      'automation-run': [{ id: 'r1', state: 'generating', pendingJobId: 'c1', attempts, error }],
-    })
-    return item?.startedAt !== null
-  }
-  expect(isNews(1, null)).toBe(true)
-  expect(isNews(2, { recovery: 'unlock' })).toBe(false)
-})
+test.each(['unlock', 'retry'])(
+  'what holds up a slideshow (%s) is news once, however often its automation tries again',
+  (recovery) => {
+    const isNews = (attempts: number, error: object | null) => {
+      const job = { id: 'c1', status: 'blocked', recovery, automation: { runId: 'r1' } }
+      const [item] = feed({
+        'adaptation-job': [{ ...job, createdAt: minutesAgo(5) }],
+        'automation-run': [{ id: 'r1', state: 'generating', pendingJobId: 'c1', attempts, error }],
+      })
+      return item?.startedAt !== null
+    }
+    expect(isNews(1, null)).toBe(true)
+    expect(isNews(2, { recovery })).toBe(false)
+  },
+)
 
 test('nobody is told that a draft is ready which they have deleted for good', () => {
   const run = { id: 'r1', state: 'ready', draftId: 'd1', updatedAt: minutesAgo(5) }

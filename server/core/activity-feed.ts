@@ -155,10 +155,10 @@ const workKinds: readonly WorkKind[] = [
 const isDeletedForGood = ({ draftId, status }: JsonRecord, list: ActivityFeedOptions['list']) =>
   Boolean(draftId) && !isOpenCreation({ status }) && !list('draft').some(({ id }) => id === draftId)
 
-/** While the keychain is locked, an automation tries again by itself. Only the first time is news. */
+/** An automation tries again by itself, as while the keychain is locked. Only the first time is news. */
 function isToldAgain({ recovery, automation }: JsonRecord, list: ActivityFeedOptions['list']): boolean {
   const run = list('automation-run').find(({ id }) => id === recordOf(automation).runId)
-  return recovery === 'unlock' && Number(run?.attempts) > 1 && recordOf(run?.error).recovery === 'unlock'
+  return Boolean(recovery) && Number(run?.attempts) > 1 && recordOf(run?.error).recovery === recovery
 }
 
 /** The slideshow of a phone's wish that has no post yet. */

@@ -144,6 +144,16 @@ test('whoever goes on with one slideshow of an automation pays for no other that
   expect(store.get('automation-run', 'signed-out')).toMatchObject({ state: 'queued' })
 })
 
+test('a slideshow that its owner stops while its automation waits to try again stays stopped', async () => {
+  const { store, automations, creation } = await startStopped()
+  const failed = store.get<AutomationRun>('automation-run', 'run')!
+  store.put('automation-run', { ...failed, trigger: 'schedule', state: 'queued' })
+  store.put('adaptation-job', { ...creation(), status: 'cancelled' })
+  await automations.processPass()
+  expect(creation().status).toBe('cancelled')
+  expect(store.get('automation-run', 'run')).toMatchObject({ state: 'cancelled' })
+})
+
 test.each([
   { made: 'nothing', nativeImages: [], language: 'en' },
   { made: 'a picture', nativeImages: [{ index: 0, assetURL: '/media/1.png' }], language: 'de' },

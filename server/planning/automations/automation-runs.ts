@@ -172,12 +172,15 @@ export function createRuns({ store, now }: RunsOptions) {
     return !draft || Boolean(draft.trashedAt)
   }
 
-  /** Its owner threw the slideshow away, or has to say whether pictures are asked for that may be paid for already. */
+  /** Its owner stopped it or threw it away, or has to say whether pictures that may be paid for are asked for again. */
   function isForOwner({ id }: AutomationRun): boolean {
     return store
       .cachedList<CreationJob>('adaptation-job')
       .filter(({ automation }) => automation?.runId === id)
-      .some(({ error, draftId }) => error === DRAWING_CUT_OFF || (draftId && isGone(draftId)))
+      .some(
+        ({ status, error, draftId }) =>
+          status === 'cancelled' || error === DRAWING_CUT_OFF || (draftId && isGone(draftId)),
+      )
   }
 
   return {
