@@ -253,7 +253,7 @@ test.each(['plans', 'sends'])(
         }
       }
       const post = library.get<StoredPublication>('publication', id)!
-      expect(post).toMatchObject({ cancelledAt, youtubeEnabled: true, scheduledAt: null })
+      expect(post).toMatchObject({ cancelledAt: null, youtubeEnabled: true, scheduledAt: null })
       expect(channelSteps({ ...post }, 'instagram')).toContain('continue')
     } finally {
       await room.close()

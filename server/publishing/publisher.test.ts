@@ -1020,6 +1020,23 @@ test.each([
 )
 
 test.each([
+  { does: 'waits for its owner', youtubeStartApproval: undefined, isStopped: true },
+  { does: 'goes with it, sent once since', youtubeStartApproval: { takesBack: 'then' }, isStopped: false },
+])('the Short of a stopped post that is planned anew $does', async ({ youtubeStartApproval, isStopped }) => {
+  const works: VideoWorkRecord[] = []
+  await room.close()
+  room = await openPublishingRoom({ video: { ...withoutVideo, history: () => works } })
+  const stored = (id: string) => room.store.get<StoredPublication>('publication', id) as StoredPublication
+  const { id } = await prepare({ channels: ['tiktok'] })
+  room.claim(room.store.put('publication', { ...stored(id), youtubeEnabled: true }))
+  room.publisher.abandonDesktop(id, { workspaceId: 'main' })
+  works.push({ publicationId: id, status: 'failed', failurePhase: 'before-upload', youtubeStartApproval })
+  const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
+  room.publisher.schedule(id, { reviewToken: stored(id).reviewToken, scheduledAt })
+  expect(Boolean(stored(id).cancelledAt)).toBe(isStopped)
+})
+
+test.each([
   { was: 'blocked', short: { status: 'failed', failurePhase: 'before-upload' } },
   { was: 'cancelled', short: { status: 'rendered-waiting-social', cancelled: true } },
 ])(

@@ -454,6 +454,8 @@ export function createPublisher({
         scheduleMode: isAutomatic ? 'auto-at-slot' : 'review-at-due-time',
         wantedAt: null,
         resumedHash: publications.presentHash(publication),
+        // Whoever has sent its Short since the stop wants it out.
+        ...(isShortReleased(publication) && { cancelledAt: null }),
       }
       const planned = store.transaction(() => {
         const saved = publications.save(scheduled)
