@@ -152,8 +152,9 @@ test('whoever has connected TikTok and has no numbers yet is asked to connect no
   expect(await sync.count()).toBe(0)
 })
 
-test('numbers that arrive after all end the request to connect a channel first', async () => {
-  const { body } = await service.request('/api/workspaces', { body: { name: 'Kiln' } })
+/** Shows the results of a brand that has nothing yet. */
+async function openNewBrand(name: string) {
+  const { body } = await service.request('/api/workspaces', { body: { name } })
   const { id } = body.workspace
   const openBrand = (activeId: string) =>
     localStorage.setItem('dividaro:open-workspaces', JSON.stringify({ activeId, openIds: [activeId] }))
@@ -161,6 +162,11 @@ test('numbers that arrive after all end the request to connect a channel first',
     desktop: true,
     prepare: (page) => page.addInitScript(openBrand, id),
   })
+  return { id, page }
+}
+
+test('numbers that arrive after all end the request to connect a channel first', async () => {
+  const { id, page } = await openNewBrand('Kiln')
   await page.getByRole('button', { name: 'Refresh' }).click()
   const request = page.getByText('First connect TikTok')
   await request.waitFor()
@@ -202,14 +208,7 @@ test('a channel is offered its own best time, also where another has better ones
 })
 
 test('whoever looks for TikTok’s numbers without an account there is led to connect one', async () => {
-  const { body } = await service.request('/api/workspaces', { body: { name: 'Fern' } })
-  const { id } = body.workspace
-  const openBrand = (activeId: string) =>
-    localStorage.setItem('dividaro:open-workspaces', JSON.stringify({ activeId, openIds: [activeId] }))
-  const { page } = await openPage(`${service.url}/#results`, {
-    desktop: true,
-    prepare: (page) => page.addInitScript(openBrand, id),
-  })
+  const { page } = await openNewBrand('Fern')
   await page.getByRole('combobox', { name: 'Channel' }).selectOption('tiktok')
   await page.getByText("TikTok isn't connected").waitFor()
   await page.getByRole('link', { name: 'Connect channels' }).waitFor()

@@ -76,19 +76,13 @@ test('a caption that appears word by word has a box only around those', () => {
   expect(new Set(widths).size).toBe(4)
 })
 
+const wholeCaption = (words: string[]) =>
+  ({ words, visibleCount: 9, activeIndex: -1, mode: 'line', pop: 1, keyword: -1, enter: 1 }) as const
+
 test('a caption of many words stays inside the picture', () => {
   const ctx = sizedContext(new OffscreenCanvas(1, 1), 1080, 400)
   const words = 'Die meisten Menschen verschenken jedes Jahr mehrere hundert'.split(' ')
-  const state = {
-    words,
-    visibleCount: 8,
-    activeIndex: -1,
-    mode: 'line',
-    pop: 1,
-    keyword: -1,
-    enter: 1,
-  } as const
-  drawCaptionBlock(ctx, state, textStyle('box'), { width: 1080, height: 400, centerY: 200 })
+  drawCaptionBlock(ctx, wholeCaption(words), textStyle('box'), { width: 1080, height: 400, centerY: 200 })
   expect(ctx.getImageData(540, 0, 1, 400).data.some(Boolean)).toBe(true)
   expect(ctx.getImageData(0, 0, 30, 400).data.some(Boolean)).toBe(false)
 })
@@ -99,16 +93,7 @@ test('a caption breaks into lines in the preview where it does in the film', asy
   const hasTwoLines = (words: string[], scale: number) => {
     const [width, height] = [1080 * scale, 400 * scale]
     const ctx = sizedContext(new OffscreenCanvas(1, 1), width, height)
-    const state = {
-      words,
-      visibleCount: 9,
-      activeIndex: -1,
-      mode: 'line',
-      pop: 1,
-      keyword: -1,
-      enter: 1,
-    } as const
-    drawCaptionBlock(ctx, state, style, { width, height, scale, centerY: height / 2 })
+    drawCaptionBlock(ctx, wholeCaption(words), style, { width, height, scale, centerY: height / 2 })
     return colorAt(ctx, width / 2, height / 2 + style.size * scale)[3]! > 0
   }
   const captions = Array.from({ length: 30 }, (_, dots) => ['Needs', 'evenings', `alone${'.'.repeat(dots)}`])
