@@ -90,7 +90,11 @@ test('above a dialog a toast stays usable, and the dialog reads it out', async (
     title: 'Five habits',
     action: { label: 'View', onClick: () => view(document.querySelector('.toast') === null) },
   })
-  await expect.element(page.getByRole('dialog').getByRole('status')).toHaveTextContent('Done · Five habits')
+  // What comes right after it doesn't cut it off.
+  showToast({ id: 'b', message: 'Saved' })
+  const status = page.getByRole('dialog').getByRole('status')
+  await expect.element(status.getByText('Done · Five habits')).toBeInTheDocument()
+  await expect.element(status.getByText('Saved')).toBeInTheDocument()
   await page.getByText('View').click()
   expect(view).toHaveBeenCalledOnce()
   await expect.element(toast('Done')).not.toBeInTheDocument()

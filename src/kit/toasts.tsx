@@ -154,23 +154,26 @@ function useTimeout({
   }, [id, token, duration, paused])
 }
 
-/** The last child of every dialog: reads out the newest toast while the page behind is silent. */
+/** The last child of every dialog: reads out the toasts while the page behind is silent. */
 export function ToastAnnouncer(): JSX.Element {
   const { t } = useLocale()
-  const newest = useToastStack(true).at(-1)
-  const text = newest && [
-    withoutKeys(t(newest.message, newest.values)),
-    newest.name ?? (newest.title && t(newest.title)),
-  ]
-  const spoken = text ? text.filter(Boolean).join(' · ') : ''
-  const urgent = newest?.tone === 'error'
+  const toasts = useToastStack(true)
+  const spoken = (urgent: boolean) =>
+    toasts
+      .filter(({ tone }) => (tone === 'error') === urgent)
+      .map(({ token, message, values, name, title }) => (
+        <p key={token}>
+          {[withoutKeys(t(message, values)), name ?? (title && t(title))].filter(Boolean).join(' · ')}
+        </p>
+      ))
+  // Only what is new is read: two notices may come at once.
   return (
     <>
-      <div className="visually-hidden" role="status" aria-live="polite">
-        {urgent ? '' : spoken}
+      <div className="visually-hidden" role="status" aria-live="polite" aria-atomic="false">
+        {spoken(false)}
       </div>
-      <div className="visually-hidden" role="alert" aria-live="assertive">
-        {urgent ? spoken : ''}
+      <div className="visually-hidden" role="alert" aria-live="assertive" aria-atomic="false">
+        {spoken(true)}
       </div>
     </>
   )
