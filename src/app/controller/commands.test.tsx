@@ -1125,6 +1125,14 @@ test('why not all variants were written is told beside the brand that was opened
   await expect.element(page.getByText('Guthaben aufgebraucht. · Bird calls at dusk')).toBeVisible()
 })
 
+test('news of a brand that was left name it as it is called by now', async () => {
+  await render(<ToastHost />)
+  app.update({ brandForm: { brand: 'Loma Skin' } })
+  ends.push(careForOpenDraft(createApp({ id: 'sea', name: 'Sea' })))
+  app.commands.notifySaved(aDraft('d1', ['One']))
+  await expect.element(page.getByText(/gespeichert\. · Loma Skin$/)).toBeVisible()
+})
+
 test('whoever comes back to a brand while its texts are written waits for them, and pays for no others', async () => {
   storeDrafts(aDraft('earlier', ['Earlier']))
   const texts = Promise.withResolvers<unknown>()

@@ -16,7 +16,10 @@ export function createMessageCommands(app: AppController): MessageCommands {
     })
   }
   /** What is told of a brand that was left names it. */
-  const name = () => (isInFront(shownFor(app)) ? undefined : app.workspace.brand || app.workspace.name)
+  const name = () => {
+    const { brand, name } = app.workspace
+    return isInFront(shownFor(app)) ? undefined : app.get().brandForm?.brand || brand || name
+  }
   return {
     notify(message, values, about = message) {
       if (message) showToast({ id: about, name: name(), message, values, tone: 'ok' })
