@@ -96,7 +96,7 @@ export function inspectPage(expectedUrl: string | null): PageReading {
     }
   }
   const checks =
-    /verify to continue|verify you are human|captcha|drag the slider|sicherheitsüberprüfung|zieh den schieberegler/g
+    /verify to continue|verify you are human|captcha|drag the slider|sicherheitsüberprüfung|ziehe? den schieberegler/g
   const checksIn = (text: string) => text.toLowerCase().match(checks)?.length ?? 0
   // No word of a caption, a profile or a suggested search may read as a check: nobody could ever pass it.
   const writtenByPeople =

@@ -33,7 +33,8 @@ export const aLibraryPost = (number: number, post: Partial<LibraryPost> = {}): L
 })
 
 /** `silent`: the page never loads. `changed`: its markup is no longer the one that people know. */
-type Treatment = 'captcha' | 'login' | 'sign-in-page' | 'denied' | 'silent' | 'changed' | 'private'
+type Treatment =
+  'captcha' | 'captcha-german' | 'login' | 'sign-in-page' | 'denied' | 'silent' | 'changed' | 'private'
 
 export interface TikTokLibrary {
   posts: LibraryPost[]
@@ -94,6 +95,7 @@ const walls = {
   // It lies over posts, which may speak of such a check, too.
   captcha:
     '<a href="/@maker/photo/7"><i data-e2e="new-desc-span">Drag the slider</i></a><h2>Drag the slider to fit the puzzle</h2>',
+  'captcha-german': '<h2>Ziehe den Schieberegler, um das Puzzle zu lösen</h2>',
   login: '<div data-e2e="login-modal">Log in to TikTok</div>',
   denied:
     "<title>Access Denied</title><h1>Access Denied</h1>You don't have permission to access this page on this server.",
