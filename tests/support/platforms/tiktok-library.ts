@@ -151,7 +151,7 @@ const list = ({ kind, isChanged }: { kind: 'search' | 'profile'; isChanged: bool
 <title>TikTok</title>
 <nav><a href="/@somebody/photo/7000000000000000009">For you</a></nav>
 <h4>Others searched for</h4><a href="/search?q=captcha">captcha typing job</a>
-${kind === 'profile' ? '<h1 data-e2e="user-title">captcha.jobs</h1><h2 data-e2e="user-subtitle">A creator</h2><h2 data-e2e="user-bio">Captcha typing jobs, no content theft</h2><strong data-e2e="followers-count">12.3K</strong><button id="latest">Latest</button><button id="popular">Popular</button>' : ''}
+${kind === 'profile' ? '<h1 data-e2e="user-title">captcha.jobs</h1><h2 data-e2e="user-subtitle">No content today</h2><h2 data-e2e="user-bio">Captcha typing jobs, no content theft</h2><strong data-e2e="followers-count">12.3K</strong><button id="latest">Latest</button><button id="popular">Popular</button>' : ''}
 <main style="display: grid; grid-template-columns: repeat(3, 1fr)"></main>
 <script>
   const isSearch = ${kind === 'search'}, isChanged = ${isChanged}
