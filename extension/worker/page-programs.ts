@@ -96,7 +96,7 @@ export function inspectPage(expectedUrl: string | null): PageReading {
     }
   }
   const checks =
-    /verify to continue|verify you are human|captcha|drag the slider|sicherheitsüberprüfung|zieh den schieberegler/g
+    /verify to continue|verify you are human|captcha|drag the slider|sicherheitsüberprüfung|ziehe? den schieberegler/g
   const checksIn = (text: string) => text.toLowerCase().match(checks)?.length ?? 0
   // No word of a caption, a profile or a suggested search may read as a check: nobody could ever pass it.
   const writtenByPeople =
@@ -312,9 +312,11 @@ export function inspectPage(expectedUrl: string | null): PageReading {
     ],
   ]
   // Their posts may be yet to come, and what creators say of themselves is no reason why there are none.
-  // biome-ignore lint/performance/useDomNodeTextContent: as the whole text was read
-  const bio = document.querySelector<HTMLElement>('[data-e2e="user-bio"]')?.innerText.toLowerCase() ?? ''
-  const stated = lowerText.replace(bio, ' ')
+  const stated = Array.from(
+    document.querySelectorAll<HTMLElement>('[data-e2e="user-subtitle"], [data-e2e="user-bio"]'),
+    // biome-ignore lint/performance/useDomNodeTextContent: as the whole text was read
+    ({ innerText }) => innerText.toLowerCase(),
+  ).reduce((text, words) => text.replace(words, ' '), lowerText)
   const profileState =
     isProfile && posts.length === 0 ? states.find(([, pattern]) => pattern.test(stated))?.[0] : undefined
 

@@ -39,6 +39,25 @@ test('pages are opened at the pace of a person, and never more than the search m
   }
 })
 
+test('a page that stayed empty is loaded again once its person goes on with the search', async () => {
+  const opened: string[] = []
+  const tab = { id: 1, url: `${site}/@a`, status: 'complete' }
+  const reader = createPageReader({
+    browser: {
+      tabs: {
+        get: async () => tab,
+        update: async (_id: number, { url }: { url: string }) => opened.push(url),
+      },
+      scripting: { executeScript: async () => [{ result: { posts: [] } }] },
+    } as never,
+    bridge: {} as never,
+    session: createWorkerSession(),
+    timing: { sleep: async () => {}, looks: (count) => count },
+  })
+  await reader.navigate(1, tab.url)
+  expect(opened).toEqual([tab.url])
+})
+
 test.each([
   { crashes: 1, ends: 'is loaded once more' },
   { crashes: 9, ends: 'is given up when that crashes, too' },

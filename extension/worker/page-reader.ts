@@ -161,11 +161,10 @@ export function createPageReader({ browser, bridge, session, timing }: PageReade
   const scroll = (tab: number, distance: number): Promise<ScrollOutcome> =>
     runIn(tab, scrollResearchResults, [distance])
 
-  /** A wall that a person has meanwhile dealt with stands there until the page is loaded again. */
+  /** What an earlier run has left there may be a wall that its person has passed since, or a page that never came. */
   async function shows(tab: number, url: string): Promise<boolean> {
     const { url: current = '', pendingUrl } = await tabOf(tab)
-    if (pendingUrl) return samePage(pendingUrl, url)
-    return samePage(current, url) && !(await read(tab).catch(() => ({ blocked: true }))).blocked
+    return session.expectedPages.has(tab) && samePage(pendingUrl || current, url)
   }
 
   async function loaded(tab: number, url: string): Promise<void> {
@@ -192,8 +191,9 @@ export function createPageReader({ browser, bridge, session, timing }: PageReade
   ): Promise<void> {
     if (session.pageVisits >= session.pageCap) throw new PageCapReached()
     session.pageVisits++
+    const isShown = await shows(tab, url)
     session.expectedPages.set(tab, url)
-    if (!(await shows(tab, url))) await browser.tabs.update(tab, { url }).catch(failLoad)
+    if (!isShown) await browser.tabs.update(tab, { url }).catch(failLoad)
     await loaded(tab, url)
     if (pause) await sleep(humanPause(waitMs))
   }

@@ -164,6 +164,7 @@ export function createResearchRun(options: ResearchRunOptions): ResearchRun {
     const address = searchAddress(job.keyword)
     const { id } = await browser.tabs.create({ url: address, active: true }).catch(failLoad)
     if (id === undefined) return failLoad()
+    session.expectedPages.set(id, address)
     state.tabId = id
     await persistState(browser, state)
     return id

@@ -33,7 +33,8 @@ export const aLibraryPost = (number: number, post: Partial<LibraryPost> = {}): L
 })
 
 /** `silent`: the page never loads. `changed`: its markup is no longer the one that people know. */
-type Treatment = 'captcha' | 'login' | 'sign-in-page' | 'denied' | 'silent' | 'changed' | 'private'
+type Treatment =
+  'captcha' | 'captcha-german' | 'login' | 'sign-in-page' | 'denied' | 'silent' | 'changed' | 'private'
 
 export interface TikTokLibrary {
   posts: LibraryPost[]
@@ -94,6 +95,7 @@ const walls = {
   // It lies over posts, which may speak of such a check, too.
   captcha:
     '<a href="/@maker/photo/7"><i data-e2e="new-desc-span">Drag the slider</i></a><h2>Drag the slider to fit the puzzle</h2>',
+  'captcha-german': '<h2>Ziehe den Schieberegler, um das Puzzle zu lösen</h2>',
   login: '<div data-e2e="login-modal">Log in to TikTok</div>',
   denied:
     "<title>Access Denied</title><h1>Access Denied</h1>You don't have permission to access this page on this server.",
@@ -149,7 +151,7 @@ const list = ({ kind, isChanged }: { kind: 'search' | 'profile'; isChanged: bool
 <title>TikTok</title>
 <nav><a href="/@somebody/photo/7000000000000000009">For you</a></nav>
 <h4>Others searched for</h4><a href="/search?q=captcha">captcha typing job</a>
-${kind === 'profile' ? '<h1 data-e2e="user-title">captcha.jobs</h1><h2 data-e2e="user-subtitle">A creator</h2><h2 data-e2e="user-bio">Captcha typing jobs, no content theft</h2><strong data-e2e="followers-count">12.3K</strong><button id="latest">Latest</button><button id="popular">Popular</button>' : ''}
+${kind === 'profile' ? '<h1 data-e2e="user-title">captcha.jobs</h1><h2 data-e2e="user-subtitle">No content today</h2><h2 data-e2e="user-bio">Captcha typing jobs, no content theft</h2><strong data-e2e="followers-count">12.3K</strong><button id="latest">Latest</button><button id="popular">Popular</button>' : ''}
 <main style="display: grid; grid-template-columns: repeat(3, 1fr)"></main>
 <script>
   const isSearch = ${kind === 'search'}, isChanged = ${isChanged}
