@@ -65,13 +65,12 @@ async function saveFilm({ draftId, ...film }: KeptFilm): Promise<boolean> {
   return !(await saveProject(draftId, joined, theirs?.revision ?? 0)).conflict
 }
 
-/** For a slideshow that goes on as one of its own, with what this window couldn't save. A phone leaves films to the computer. */
+/** For a slideshow that goes on as one of its own, with what couldn't be saved. A phone leaves films to the computer. */
 export async function copyFilm(draftId: string, copyId: string): Promise<void> {
   if (!mayAsk(`video-studio/project/${copyId}`)) return
-  const unsaved = read().find((film) => film.draftId === draftId && film.keptBy === THIS_WINDOW)
-  const film = unsaved?.project ?? (await loadProject(draftId))
+  const film = keptFilm(draftId)?.project ?? (await loadProject(draftId))
   if (film) await saveProject(copyId, film, 0)
-  if (unsaved) write(read().filter((other) => !isSameEntry(other, unsaved)))
+  write(read().filter((other) => other.draftId !== draftId || other.keptBy !== THIS_WINDOW))
 }
 
 const isSameEntry = (one: KeptFilm, other: KeptFilm) =>

@@ -1,5 +1,6 @@
 import { afterAll, expect, test } from 'vitest'
 import type { JsonRecord } from '../../src/models/core/json.ts'
+import { projectFromSlides } from '../../src/models/video/project-reconcile.ts'
 import { closeBrowser, newProfile, openPage } from '../support/open-page.ts'
 import { startService } from '../support/start-service.ts'
 
@@ -87,8 +88,10 @@ test('an edit made while the service was away never replaces what was saved sinc
   const first = await startService()
   const address = { env: { PORT: new URL(first.url).port }, data: first.data }
   const { body: draft } = await first.request('/api/drafts', {
-    body: { title: 'Tea', slides: [{ title: 'Tea', body: '' }] },
+    body: { title: 'Tea', slides: [{ title: 'Tea', body: '', videoDurationSeconds: 7 }] },
   })
+  const film = { project: projectFromSlides(draft.slides), baseRevision: 0 }
+  await first.request(`/api/video-studio/project/${draft.id}`, { body: film })
   const profile = await newProfile()
   const { page } = await openPage(first.url, { profile })
   await page.getByRole('button', { name: 'Tea' }).click()
@@ -112,5 +115,11 @@ test('an edit made while the service was away never replaces what was saved sinc
     return body.drafts.map(({ slides }: { slides: { title: string }[] }) => slides[0]?.title).sort()
   }
   await expect.poll(storedTitles).toEqual(['From the phone', 'Green tea'])
+  // Both have the film.
+  const { drafts } = (await second.request('/api/state')).body
+  for (const { id } of drafts) {
+    const stored = () => second.request(`/api/video-studio/project/${id}`)
+    await expect.poll(async () => (await stored()).body.project?.shots[0].durationMs).toBe(7000)
+  }
   await second.stop()
 })

@@ -96,6 +96,8 @@ async function saveKept(app: AppController, payload: DraftPayload, workspaceId: 
     if (copy) return copy
     throw error
   })
+  const { copyFilm } = await keptFilms()
+  if (payload.id) await copyFilm(payload.id, beside.id).catch(() => {})
   app.commands.warn(SAVED_BESIDE, { title: beside.title })
   return beside
 }
