@@ -1020,17 +1020,20 @@ test.each([
 )
 
 test.each([
-  { does: 'waits for its owner', youtubeStartApproval: undefined, isStopped: true },
-  { does: 'goes with it, sent once since', youtubeStartApproval: { takesBack: 'then' }, isStopped: false },
-])('the Short of a stopped post that is planned anew $does', async ({ youtubeStartApproval, isStopped }) => {
+  { was: 'waits for its owner', sent: 'never', isStopped: true },
+  { was: 'goes with it, sent once since', sent: 'since', isStopped: false },
+  { was: 'waits for its owner, who sent it and then stopped it again', sent: 'before', isStopped: true },
+])('the Short of a stopped post that is planned anew $was', async ({ sent, isStopped }) => {
   const works: VideoWorkRecord[] = []
   await room.close()
   room = await openPublishingRoom({ video: { ...withoutVideo, history: () => works } })
   const stored = (id: string) => room.store.get<StoredPublication>('publication', id) as StoredPublication
   const { id } = await prepare({ channels: ['tiktok'] })
   room.claim(room.store.put('publication', { ...stored(id), youtubeEnabled: true }))
-  room.publisher.abandonDesktop(id, { workspaceId: 'main' })
-  works.push({ publicationId: id, status: 'failed', failurePhase: 'before-upload', youtubeStartApproval })
+  const { cancelledAt } = room.publisher.abandonDesktop(id, { workspaceId: 'main' })
+  const takesBack = sent === 'since' ? cancelledAt : 'an earlier stop'
+  const youtubeStartApproval = sent === 'never' ? undefined : { takesBack }
+  works.push({ publicationId: id, status: 'waiting-social', youtubeStartApproval })
   const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
   room.publisher.schedule(id, { reviewToken: stored(id).reviewToken, scheduledAt })
   expect(Boolean(stored(id).cancelledAt)).toBe(isStopped)

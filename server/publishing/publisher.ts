@@ -5,11 +5,7 @@ import { textForm } from '../../src/models/core/text.ts'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
 import type { ListedPublication } from '../../src/models/publishing/listed-publication.ts'
-import {
-  isBeforeUpload,
-  isReleasedAlone,
-  mayBeOut,
-} from '../../src/models/publishing/publication-evidence.ts'
+import { isBeforeUpload, mayBeOut } from '../../src/models/publishing/publication-evidence.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import type { ChannelId } from '../../src/models/publishing/publication-types.ts'
 import type { DocumentStore } from '../core/document-store.ts'
@@ -33,7 +29,7 @@ import { INTERRUPTED, recoverInterrupted } from './publication-recovery.ts'
 import { createPublicationStore, newReviewToken, type PublicationStore } from './publication-store.ts'
 import { placesTakenBy } from './replaced-accounts.ts'
 import { createRepublish } from './republish.ts'
-import { hasShortSince, mayHaveLeft } from './short-since.ts'
+import { hasShortSince, isHeldBack, mayHaveLeft } from './short-since.ts'
 import { type VideoServices, type VideoWorkRecord, withoutVideo } from './video-services.ts'
 
 export interface PublisherOptions {
@@ -174,8 +170,10 @@ export function createPublisher({
     Boolean(startedAt) &&
     video.history().some((work) => work.publicationId === id && isBeforeUpload(work))
 
-  const isShortReleased = ({ id }: StoredPublication) =>
-    video.history().some((work) => work.publicationId === id && isReleasedAlone(work))
+  const isShortReleased = (post: StoredPublication) =>
+    video
+      .history()
+      .some((work) => work.publicationId === post.id && work.youtubeStartApproval && !isHeldBack(post, work))
 
   /** What another post has brought to one of its channels since doesn't keep a planned one from the others. */
   function leaveOutPosted(id: string): void {
