@@ -295,11 +295,13 @@ test('an interface that breaks keeps what was typed last, for when it is drawn a
   expect([titles(), app.commands.hasUnsavedEdits()]).toEqual([['Edited'], true])
 })
 
-test('whoever writes on a slide stays on it when another window adds one before it', async () => {
+test('whoever writes on a slide stays on it when another window adds one before it and writes on it, too', async () => {
   app.commands.loadDraft(aDraft('d1', ['One', 'Two']))
   app.update({ draft: { ...app.get().draft, slideIndex: 1 } })
   type('Mine', 1)
-  app.commands.joinStoredDraft({ ...aDraft('d1', ['New', 'One', 'Two']), updatedAt: 'later' })
+  const theirs = aDraft('d1', ['New', 'One', 'Two'])
+  Object.assign(theirs.slides[2]!, { body: 'Theirs' })
+  app.commands.joinStoredDraft({ ...theirs, updatedAt: 'later' })
   expect([titles(), app.get().draft.slideIndex]).toEqual([['New', 'One', 'Mine'], 2])
 })
 

@@ -14,12 +14,10 @@ import { isUnreachable } from '../../models/core/unreachable.ts'
 import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
 import type { DraftCard } from '../../models/drafts/draft-card.ts'
 import { draftDisplayTitle, draftIdea, draftTopic } from '../../models/drafts/draft-presentation.ts'
-import { slideText } from '../../models/drafts/draft-signature.ts'
 import type { Draft, PendingTranslation } from '../../models/drafts/draft-types.ts'
 import { EDITED_FIELDS } from '../../models/drafts/join-edits.ts'
 import { type EditorContext, markAwaited, mergeLateImages } from '../../models/editor/slide-operations.ts'
 import { normalizeContentLanguage } from '../../models/language/content-language.ts'
-import type { Slide } from '../../models/slide/slide-types.ts'
 import { openStoredSlides } from '../../models/slide/stored-slide.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
 import { emptyDraft } from '../controller/app-store.ts'
@@ -92,7 +90,6 @@ export function createDraftCommands(app: AppController): DraftCommands {
       savedSignature: openDraftSignature({ ...state, draft: asStored }),
       stored,
       unanswered: [],
-      slideIndex: positionAfter(draft, slides),
     })
     return true
   }
@@ -233,14 +230,6 @@ export function replaceEditor(
   const draft = { ...emptyDraft({ draftId }), ...fields }
   app.update({ draft })
   return draft.editor
-}
-
-/** Whoever writes on a slide stays on it, although slides came or went before it. */
-function positionAfter({ slides, slideIndex }: OpenDraft, joined: Slide[]): number {
-  const shown = slideText(slides[slideIndex])
-  if (slideText(joined[slideIndex]) === shown) return slideIndex
-  const moved = joined.findIndex((slide) => slideText(slide) === shown)
-  return moved < 0 ? Math.min(slideIndex, joined.length - 1) : moved
 }
 
 export function storedFields(app: AppController, stored: Draft): Partial<OpenDraft> {

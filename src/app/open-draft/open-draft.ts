@@ -135,15 +135,18 @@ export function receive(
   // First slides are where undo begins.
   const hasHistory = draft.slides.length > 0
   if (hasHistory) history.observe(snapshotOf(app), key)
+  let { slideIndex } = draft
   if (kind === 'edits of others' && change.slides) {
-    editor.slideKeys.follow(draft.slides)
+    const shown = editor.slideKeys.follow(draft.slides)[slideIndex]
     // A translation leaves each in its place, with none of its words.
     const { pendingTranslation = draft.pendingTranslation } = change
     const byOthers = !pendingTranslation === !draft.pendingTranslation
-    editor.slideKeys.follow(change.slides, { byOthers })
+    // Whoever writes on a slide stays on it, although slides came or went before it.
+    const place = editor.slideKeys.follow(change.slides, { byOthers }).indexOf(shown ?? 0)
+    slideIndex = place < 0 ? Math.max(0, Math.min(slideIndex, change.slides.length - 1)) : place
     for (const slide of change.slides) if (!draft.slides.includes(slide)) editor.received.add(slide)
   }
-  changeDraft(app, editor, change)
+  changeDraft(app, editor, { ...change, slideIndex })
   if (!hasHistory) return
   if (kind === 'answer') {
     history.endGesture()
