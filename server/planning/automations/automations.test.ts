@@ -178,6 +178,25 @@ test.each([
   },
 )
 
+test('a failed draft whose time was given up is no longer offered once that of the new time is ready', async () => {
+  const { id } = saveAutomation({ schedule: { times: ['12:00'] } })
+  server.schedulePass()
+  compose.mockRejectedValueOnce(new AppError('Kein Guthaben.'))
+  await server.processPass()
+  const failure = async () => {
+    const { automations } = (await ask('GET', '')).body as { automations: ListedAutomation[] }
+    return automations[0]?.lastFailure
+  }
+  expect(await failure()).toMatchObject({ message: 'Kein Guthaben.' })
+  clock += 60_000
+  const schedule = { ...base.schedule, times: ['10:00'] }
+  await ask('POST', `/${id}/update`, { ...base, look: { templateIds: ['money-habits'] }, schedule })
+  server.schedulePass()
+  await server.processPass()
+  expect(runsOf()).toMatchObject([{ state: 'ready' }, { state: 'failed' }])
+  expect(await failure()).toBeNull()
+})
+
 test('every slot of a day gets one draft, each about something else', async () => {
   saveAutomation()
   server.schedulePass()
