@@ -67,7 +67,7 @@ export async function startAccountPages(
   return { ...pages, treatments }
 }
 
-const lasting = 'Max-Age=86400; Secure; HttpOnly'
+const lasting = 'Max-Age=31536000; Secure; HttpOnly'
 
 const signIn = (handle: string): PageAnswer => ({
   cookie: `sessionid=${handle}; Path=/; ${lasting}`,
