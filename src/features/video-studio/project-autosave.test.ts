@@ -10,13 +10,15 @@ import { rippleResize } from '../../models/video/timeline-operations.ts'
 import { commit, type VideoProject } from '../../models/video/video-project.ts'
 import { loadSavedFilm, openProjectSession, type ProjectSessionParts } from './project-autosave.ts'
 
+const FULL = 'Auf diesem Computer ist kein Speicherplatz mehr frei. Es wurde nichts gespeichert.'
+
 /** A session beside a service that keeps one project, and a clock that the test moves. */
 function openSession({
   draftId = 'draft' as string | null,
   stored = null as VideoProject | null,
   isAway = false,
 } = {}) {
-  const service = { stored, saves: [] as number[], isAway, losesAnswers: false, purged: '' }
+  const service = { stored, saves: [] as number[], isAway, losesAnswers: false, purged: '', isFull: false }
   const told: string[] = []
   let slides: Slide[] = [aSlide({ title: 'Eins' }), aSlide({ title: 'Zwei' })]
   const parts: ProjectSessionParts = {
@@ -34,6 +36,7 @@ function openSession({
     save: async (id, project, baseRevision) => {
       if (id === service.purged) throw new AppError('', { status: 409, code: 'draft-purged' })
       if (service.isAway) throw new AppError('Verbindung zum lokalen Dienst unterbrochen.')
+      if (service.isFull) throw new AppError(FULL, { status: 507 })
       const { stored } = service
       if (stored && stored.revision !== baseRevision) return { project: stored, conflict: true }
       service.saves.push(project.revision)
@@ -129,6 +132,18 @@ test('a save that failed is repeated by itself, with what came since', async () 
   service.isAway = false
   await passed(3000)
   expect(service.saves).toEqual([1])
+  expect(session.state().saveStatus).toBe('saved')
+})
+
+test('on a full disk, whoever works on a film is told once what keeps it from being saved', async () => {
+  const { session, service, told, lengthen } = openSession()
+  await passed(0)
+  service.isFull = true
+  lengthen(100)
+  await passed(60_000)
+  expect(told).toEqual([FULL])
+  service.isFull = false
+  await passed(60_000)
   expect(session.state().saveStatus).toBe('saved')
 })
 

@@ -234,6 +234,10 @@ function createProjectSession(parts: ProjectSessionParts) {
       keep()
       if (isPurged(error)) saveDraft?.()
       else {
+        // Such as a full disk, where trying again won't help.
+        if (failures === 1 && isOpen && error instanceof AppError && error.status) {
+          notify(error.message, 'warn')
+        }
         if (!scheduler.pending) scheduler.schedule(project, autosaveRetryDelay(failures))
         endWaiting = whenGreeted(() => void scheduler.flush())
       }
