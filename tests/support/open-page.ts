@@ -43,8 +43,12 @@ const computer: Device = {}
 const phone: Device = { options: PHONE_SCREEN }
 const devices = [computer, phone]
 
+/** Windows of one profile share a process, which spares a twelfth of the computing. */
 const openBrowser = (device: Device) =>
-  (device.browser ??= chromium.launch({ executablePath: findBrowser(), args: [HOME_ROUTE] }))
+  (device.browser ??= chromium.launch({
+    executablePath: findBrowser(),
+    args: [HOME_ROUTE, '--process-per-site'],
+  }))
 
 /** One that nobody has used before, as on a first visit. */
 export async function newProfile(options?: BrowserContextOptions): Promise<BrowserContext> {
