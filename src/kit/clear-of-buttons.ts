@@ -22,15 +22,13 @@ export function useClearOfButtons(host: HTMLElement | null, isShown: boolean, is
       const head = surface?.querySelector('.modal-head, .sheet-head')
       if (!surface || !head) return
       const own = host.getBoundingClientRect()
-      const covers = (button: Element) => {
-        const { left, right, top, bottom } = button.getBoundingClientRect()
+      const covers = (part: Element) => {
+        const { left, right, top, bottom } = part.getBoundingClientRect()
         return left < own.right && right > own.left && top < own.bottom && bottom > own.top
       }
-      const buttons = [
-        ...head.querySelectorAll('button'),
-        ...surface.querySelectorAll('.modal-actions button'),
-      ]
-      if (!buttons.some(covers)) return
+      // The whole row: another button may join it later.
+      const parts = [...head.querySelectorAll('button'), ...surface.querySelectorAll('.modal-actions')]
+      if (!parts.some(covers)) return
       host.style.insetBlock = `${head.getBoundingClientRect().bottom + GAP_PX}px auto`
     }
     const observer = new ResizeObserver(place)

@@ -186,6 +186,42 @@ test('a notice makes room for the buttons of a dialog that takes the place of an
   await page.viewport(innerWidth, innerHeight)
 })
 
+test('a notice leaves room for a button that joins the others of a dialog later', async () => {
+  const { innerWidth, innerHeight } = window
+  await page.viewport(1440, 900)
+  const show = (first?: JSX.Element) => (
+    <>
+      <Modal
+        title="Publish"
+        wide
+        onClose={() => {}}
+        actions={
+          <>
+            {first}
+            <button type="button">Send now</button>
+          </>
+        }
+      >
+        <p style={{ height: 900 }}>Text</p>
+      </Modal>
+      <ToastHost />
+    </>
+  )
+  const { rerender } = await render(show())
+  showToast({ id: 'a', message: 'Entwurf wiederhergestellt.', duration: Number.POSITIVE_INFINITY })
+  await expect.poll(() => document.querySelector('.toast')).not.toBeNull()
+  await vi.advanceTimersByTimeAsync(1000)
+  await rerender(
+    show(
+      <button type="button" style={{ width: 400 }}>
+        Schedule
+      </button>,
+    ),
+  )
+  await page.getByText('Schedule').click({ timeout: 2000 })
+  await page.viewport(innerWidth, innerHeight)
+})
+
 test('a double click on the action of a notice doesn’t press that of the next in its place, too', async () => {
   const left = ['first', 'second']
   const offer = () => {

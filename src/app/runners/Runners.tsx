@@ -14,14 +14,17 @@ import { useWorkspaceWarmup } from './workspace-warmup.ts'
 
 /** What the open brand does by itself, once it has been read. It shows nothing. */
 export default function Runners({ app }: { app: AppController }): null {
-  const { workspace, commands, creationJob } = app
+  const { workspace, creationJob } = app
   const enabled = useAppState(app, ({ ready }) => ready)
   const busy = useSyncExternalStore(creationJob.subscribe, () => creationRuns(app))
   useScheduleRunner({
     enabled,
     workspaceId: workspace.id,
     saveEdits: app.autosaver.flush,
-    onChange: ({ started }) => started && commands.notify('Geplanter Beitrag wird veröffentlicht.'),
+    onChange: ({ started, title }) => {
+      const message = 'Geplanter Beitrag wird veröffentlicht.'
+      if (started) showToast({ id: message, name: title, message, tone: 'ok' })
+    },
   })
   useAutopilotRunner({
     enabled,

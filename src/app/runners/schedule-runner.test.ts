@@ -35,7 +35,7 @@ async function runScene({
     } as unknown as PageBridge,
     workspaceId: 'main',
     claim: async () => ({
-      job: { id: 'j1', channels },
+      job: { id: 'j1', title: 'Good coffee', channels },
       send: {
         claimToken: 'c',
         workspaceId: 'b2',
@@ -112,6 +112,8 @@ for (const { what, scene, code, starts } of scenes) {
   test(`due post with ${what}: ${code ?? 'started'}`, async () => {
     const run = await runScene(scene)
     expect(run.starts).toBe(starts)
+    // Its notice names it: another post may be open, and of another brand.
+    expect(run.result.title).toBe(code ? undefined : 'Good coffee')
     expect(run.report).toMatchObject({
       workspaceId: 'b2',
       claimToken: 'c',

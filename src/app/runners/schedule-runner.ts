@@ -40,6 +40,8 @@ export interface DueJobRun {
   reason?: string
   code?: string
   started?: true
+  /** Of the post that is on its way, maybe for another brand than the open one. */
+  title?: string
   job?: unknown
 }
 
@@ -113,7 +115,7 @@ export async function runDueJob({
   if (await desktop.isPublicationActive?.()) return { ran: false, reason: 'busy' }
   const begun = now()
   const { job, send, reason } = (await claim(runnerId, signedInAt)) as {
-    job?: { id: string; channels?: readonly string[] } | null
+    job?: { id: string; title?: string; channels?: readonly string[] } | null
     send?: SendOrder | null
     reason?: string
   }
@@ -131,7 +133,7 @@ export async function runDueJob({
     ? { outcome: 'failed', ...failure, preUpload: true }
     : { outcome: 'started' }
   const answer = await report(job.id, { workspaceId, claimToken, ...outcome })
-  if (!failure) return { ran: true, job: answer, started: true }
+  if (!failure) return { ran: true, job: answer, started: true, title: job.title }
   return { ran: true, job: answer, code: failure.code }
 }
 
