@@ -24,8 +24,6 @@ import { type FoundPosts, useFoundPosts } from './use-found-posts.ts'
 import { type Research, useResearch } from './use-research.ts'
 import { type SavedSearches, useSavedSearches } from './use-saved-searches.ts'
 
-const MOST_CHIPS = 7
-
 /** What does well out there: search it, narrow it, keep it, and make a version of one's own. */
 export default function DiscoverView(props: DiscoverViewProps): JSX.Element {
   const { keyword, setKeyword, onAdapt, onInspect } = props
@@ -203,7 +201,7 @@ function QuickStart({ keyword, page, research, found, searches }: QuickStartProp
   const same = (a: string, b: string) => a.trim().toLowerCase() === b.trim().toLowerCase()
   const close = relatedTopics(appliedQuery).slice(0, 3)
   const related = close.length > 0 ? close : EXAMPLE_TOPICS[locale]
-  const chips = quickStartChips({ keyword, related, presets: searches.presets, limit: MOST_CHIPS })
+  const chips = quickStartChips({ keyword, related, presets: searches.presets })
   return (
     <QuickStartRow
       label={found.isStart ? 'Schnellstart' : 'Gespeicherte Suchen'}

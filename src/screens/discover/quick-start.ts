@@ -15,17 +15,15 @@ export interface QuickStartChip {
   id?: string
 }
 
-/** The brand's own topic, what is close to it, and the saved searches. */
+/** The brand's own topic, what is close to it, and every saved search: nothing else leads to those. */
 export function quickStartChips({
   keyword,
   related,
   presets,
-  limit = 8,
 }: {
   keyword: string
   related: readonly string[]
   presets: readonly Pick<SavedSearch, 'id' | 'name' | 'query'>[]
-  limit?: number
 }): QuickStartChip[] {
   const candidates: QuickStartChip[] = [
     { kind: 'brand', query: keyword.trim(), label: keyword.trim() },
@@ -35,7 +33,7 @@ export function quickStartChips({
   const chips = new Map<string, QuickStartChip>()
   for (const chip of candidates) {
     const key = chip.kind === 'preset' ? `preset:${chip.id}` : chip.query.trim().toLowerCase()
-    if (chip.query.trim() && !chips.has(key) && chips.size < limit) chips.set(key, chip)
+    if (chip.query.trim() && !chips.has(key)) chips.set(key, chip)
   }
   return [...chips.values()]
 }
