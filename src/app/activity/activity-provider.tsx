@@ -142,6 +142,8 @@ export function ActivityCenterProvider({ app, children }: ActivityCenterProvider
     resume: (row) => act(row.key, () => steerSearch(row, 'resume')),
     restart(row) {
       const { key, creationId } = row
+      // If it stops once more, its person wants to hear of it.
+      value.restore(row)
       // A creation goes on on its own page, which the panel would cover.
       if (creationId) setPanelOpen(false)
       return act(`${key}:restart`, () =>

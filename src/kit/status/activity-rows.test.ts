@@ -122,6 +122,22 @@ test('a planned post whose time went by asks for its user, also on its slideshow
   expect(missed?.status.state).toBe('needs-you')
 })
 
+test('a hidden notice of a post that had stopped is back when it also misses its new time', () => {
+  const stopped = { ...aPublication('a', 'ready', 1 * hours), status: 'ready', signedOut: ['tiktok'] }
+  const at = (state: 'scheduled' | 'missed', lateMs: number) => {
+    const slotAt = new Date(now - lateMs).toISOString()
+    return { ...stopped, planned: { id: 'job', state, slotAt } }
+  }
+  const hideIn = (post: typeof stopped) =>
+    sections({ publications: [post] }).built.attention.flatMap(({ signatures }) => signatures)
+  const dismissed = [...hideIn(stopped), ...hideIn(at('scheduled', 0))]
+  expect(dismissed).toHaveLength(2)
+  const attention = (post: typeof stopped) => sections({ publications: [post], dismissed }).attention
+  expect(attention(at('scheduled', 0))).toEqual([])
+  expect(attention(at('missed', 0))).toEqual(['publication:a'])
+  expect(attention(at('scheduled', -2 * hours))).toEqual(['publication:a'])
+})
+
 test.each([
   ['published', 'Live · {count} Kanäle', { count: 2 }],
   ['blocked', 'Braucht dich', {}],
