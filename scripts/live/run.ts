@@ -27,6 +27,7 @@ import { stillOrnaments } from '../../tests/support/still-windows.ts'
 import { type ModelTask, taskOf, writeAnswer } from '../../tests/support/writing-model.ts'
 import { findBrowser } from '../find-browser.ts'
 import { moveClock } from './moved-clock.ts'
+import { startNumbers } from './numbers.ts'
 import { PIN_IMAGES, PINTEREST, startPinterest } from './pinterest.ts'
 
 // The whole program, with everybody outside of it faked: to be lived with, by hand or from a script. What it is told
@@ -50,6 +51,7 @@ const [pinterest, youtube, api, providers, chatgpt] = await Promise.all([
   startFakeProviders(),
   installFakeCodex(join(keychain, 'chatgpt')),
 ])
+const numbers = await startNumbers(instagram, tiktok, youtube)
 const platforms = await startAccountPages(
   (host, path, handle) => (host === TIKTOK ? tiktok : instagram).page(path, handle),
   {
@@ -85,16 +87,20 @@ const surroundings = {
     : { RADAREZ_AI_STUB: '1', RADAREZ_HOOK_LAB_STUB: '1', RADAREZ_TRANSLATE_STUB: '1' }),
   RADAREZ_CODEX_BIN: chatgpt.binary,
   MOVED_CLOCK: clock,
+  ...(process.env.TZ && { TZ: process.env.TZ }),
   XDG_CONFIG_HOME: keychain,
   DIVIDARO_KEYCHAIN_HELPER: inProject('tests/support/keychain.js'),
   VAZUVED_RESEARCH_DISABLE_BROWSER_WAKE: '1',
   FAKE_PROVIDERS: youtube.origin,
+  RADAREZ_INSTAGRAM_APP_ID: 'app-1',
+  RADAREZ_METRICS_RELAY: numbers.relay,
   FAKE_HOSTS: JSON.stringify(
     Object.fromEntries([
       ...leadTo(providers.url, AI_HOSTS),
       ...leadTo(api.origin, ['bsky.social', 'public.api.bsky.app', 'api.pinterest.com']),
       ...leadTo(api.origin, ['api.linkedin.com', 'www.linkedin.com']),
       ...leadTo(pinterest.pictures, [PIN_IMAGES]),
+      ...leadTo(numbers.origin, ['graph.instagram.com', 'numbers.example']),
     ]),
   ),
   OWN_PORTS: JSON.stringify(ownPorts),
@@ -159,9 +165,10 @@ async function later(hours: number): Promise<void> {
   aheadMs += hours * 3_600_000
   await writeFile(clock, String(aheadMs))
   moveClock(aheadMs)
-  const page = world.page as Page
-  await page.addInitScript(moveClock, aheadMs)
-  await page.evaluate(moveClock, aheadMs)
+  for (const page of [world.page, world.phone] as (Page | undefined)[]) {
+    await page?.addInitScript(moveClock, aheadMs)
+    await page?.evaluate(moveClock, aheadMs)
+  }
 }
 
 /** Asks the service as a page of the brand does. */
@@ -210,9 +217,12 @@ async function allow(address?: string): Promise<void> {
     await fetch(/id="allow" href="([^"]+)"/.exec(consent)![1]!.replaceAll('&amp;', '&'))
     return
   }
+  const state = searchParams.get('state') ?? ''
   const back = new URL(searchParams.get('redirect_uri') ?? '')
-  back.port = String(ownPorts[back.port])
-  await fetch(`${back}?${new URLSearchParams({ code: 'ok', state: searchParams.get('state') ?? '' })}`)
+  // Instagram's answer travels by way of the relay.
+  if (host === 'www.instagram.com') back.href = `http://127.0.0.1:${state.split('.')[0]}/metrics-callback`
+  else back.port = String(ownPorts[back.port])
+  await fetch(`${back}?${new URLSearchParams({ code: 'ok', state })}`)
 }
 
 async function until(isTrue: () => Promise<boolean>): Promise<void> {
@@ -265,6 +275,7 @@ async function pair(): Promise<Page> {
   const phone = await (await phones.newContext(PHONE_SCREEN)).newPage()
   phone.setDefaultTimeout(15_000)
   await phone.addInitScript(stillOrnaments)
+  await phone.addInitScript(moveClock, aheadMs)
   await phone.goto(pairingUrl)
   await phone.waitForURL(`http://${HOME_ADDRESS}:*/#workspace`)
   return Object.assign(world, { phone }).phone
@@ -280,7 +291,7 @@ async function restart(signal?: NodeJS.Signals): Promise<void> {
 /** What each piece of code finds by its name, beside `program`, `page`, `url` and `phone`. */
 const world: Record<string, unknown> = {
   ...{ tiktok, instagram, pinterest, youtube, api, providers, models, chatgpt, platforms, library, FAKE_KEY },
-  ...{ pages, ask, call, connect, connectAll, allow, draft, pair, restart, wait, later },
+  ...{ pages, ask, call, connect, connectAll, allow, draft, pair, restart, wait, later, numbers },
   words: (place = 'body') => (world.page as Page).locator(place).first().innerText(),
   async shot(path = join(keychain, 'page.png')) {
     await (world.page as Page).screenshot({ path })

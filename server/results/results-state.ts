@@ -49,6 +49,8 @@ import type { ResultStore } from './result-store.ts'
 const OWN_MIN_POSTS = 5
 const WEEK_MS = 604_800_000
 const LATE_MS = 3_600_000
+/** Nobody posts by hand so soon beside a post of their own. */
+const CORRECTED_MS = 120_000
 const REMEMBERED_MS = 600_000
 const MAX_REMEMBERED = 8
 
@@ -372,17 +374,20 @@ export function createResultsState({
       if (row.platformId || !publication) return undefined
       const confirmedAt = Date.parse(row.publishedAt ?? '')
       const distanceOf = ({ at }: (typeof timed)[number]) => Math.abs(at - confirmedAt)
-      const [nearest] = timed
+      const near = timed
         .filter(
           (candidate) =>
             distanceOf(candidate) < LATE_MS &&
             !known.has(candidate.key) &&
             candidate.listed.channel === row.channel &&
-            names.has(nameOf(row.channel, row.accountKey, candidate.handle)) &&
-            hasWordsOf(candidate.listed, publication),
+            names.has(nameOf(row.channel, row.accountKey, candidate.handle)),
         )
         .sort((a, b) => distanceOf(a) - distanceOf(b))
-      return nearest && { ...nearest, distance: distanceOf(nearest) }
+      // Its words may have been corrected there since.
+      const found =
+        near.find(({ listed }) => hasWordsOf(listed, publication)) ??
+        near.find((candidate) => distanceOf(candidate) < CORRECTED_MS)
+      return found && { ...found, distance: distanceOf(found) }
     }
     function withAddress<Row extends (typeof confirmed)[number]>(row: Row): Row {
       const found = listingOf(row)

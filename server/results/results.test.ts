@@ -335,11 +335,16 @@ test('of two posts with the same words whose addresses Instagram didn’t name, 
       publicationId,
       metrics?.views,
     ])
-  expect(await numbers()).toEqual([
+  const own = [
     ['pub-300', 300],
     ['pub-200', 200],
     ['pub-100', 100],
-  ])
+  ]
+  expect(await numbers()).toEqual(own)
+
+  // The words of one are corrected there.
+  room.platforms.posts[1]!.title = 'Quieter mornings'
+  expect(await numbers()).toEqual(own)
 
   // One is deleted on Instagram.
   room.platforms.posts.splice(1, 1)

@@ -235,7 +235,8 @@ export function createMetricsPlatforms() {
 
   /** Has the clients' secrets; exchanges codes and renews tokens. */
   function relay({ path, body }: Call): object {
-    if (path.endsWith('/instagram/token')) {
+    // Instagram renews a living token with itself.
+    if (path.endsWith('/instagram/token') || (path.endsWith('/instagram/refresh') && body.access_token)) {
       return {
         access_token: 'ig-1',
         expires_in: 5_184_000,

@@ -103,6 +103,8 @@ export async function startYoutube() {
     /** How much of a chunk arrives at most. */
     storesAtMost: Number.POSITIVE_INFINITY,
     mood: (_call: YoutubeCall): YoutubeMood | undefined => undefined,
+    /** How often each video has been seen. */
+    views: (_video: YoutubeVideo): number => 0,
   }
   const newId = (prefix = '') => prefix + randomBytes(8).toString('base64url').replace(/^-/, 'a')
 
@@ -196,7 +198,13 @@ export async function startYoutube() {
         ...(hasMore ? { nextPageToken: String(start + 5) } : {}),
         // An account without a channel gets no list at all.
         ...(page.length
-          ? { items: page.map(({ id, title }) => ({ id, snippet: { title, description: '' } })) }
+          ? {
+              items: page.map(({ id, title }) => ({
+                id,
+                snippet: { title, description: '' },
+                contentDetails: { relatedPlaylists: { uploads: id.replace('UC', 'UU') } },
+              })),
+            }
           : {}),
       },
     }
@@ -212,6 +220,28 @@ export async function startYoutube() {
       if (video.status.readsLeft < 0) video.status.uploadStatus = 'processed'
     }
     return { body: { kind: 'youtube#videoListResponse', items: isGone ? [] : [resource(video)] } }
+  }
+
+  const isThere = ({ status }: YoutubeVideo) => status.uploadStatus !== 'deleted'
+
+  function listUploads(query: URLSearchParams): Answer {
+    const own = videos.filter(
+      (video) => isThere(video) && video.channelId.replace('UC', 'UU') === query.get('playlistId'),
+    )
+    need(own.length > 0, 404, 'playlistNotFound')
+    return { body: { items: own.reverse().map(({ id }) => ({ contentDetails: { videoId: id } })) } }
+  }
+
+  function readNumbers(query: URLSearchParams): Answer {
+    const ids = query.get('id')?.split(',') ?? []
+    const items = videos
+      .filter((video) => isThere(video) && ids.includes(video.id))
+      .map((video) => ({
+        ...resource(video),
+        contentDetails: { duration: 'PT12S' },
+        statistics: { viewCount: String(treatment.views(video)) },
+      }))
+    return { body: { kind: 'youtube#videoListResponse', items } }
   }
 
   function openSession(
@@ -278,7 +308,7 @@ export async function startYoutube() {
       channelId: session.channelId,
       sha256: createHash('sha256').update(session.stored).digest('hex'),
       bytes: session.length,
-      snippet: { ...snippet, channelId: session.channelId },
+      snippet: { ...snippet, channelId: session.channelId, publishedAt: new Date().toISOString() },
       status: {
         ...status,
         uploadStatus: 'uploaded',
@@ -301,7 +331,10 @@ export async function startYoutube() {
         return listChannels(authorized(request, 'youtube.readonly'), query)
       case 'GET www.googleapis.com/youtube/v3/videos':
         authorized(request, 'youtube.readonly')
-        return readVideo(query)
+        return query.get('part')?.includes('statistics') ? readNumbers(query) : readVideo(query)
+      case 'GET www.googleapis.com/youtube/v3/playlistItems':
+        authorized(request, 'youtube.readonly')
+        return listUploads(query)
       case 'POST www.googleapis.com/upload/youtube/v3/videos':
         return openSession(authorized(request, 'youtube.upload'), request, query, bytes)
       case 'PUT www.googleapis.com/upload/youtube/v3/videos':
