@@ -213,6 +213,18 @@ test('what was begun on a slide stays with it while another window moves and del
   await strip.first().click()
   await page.keyboard.press('Delete')
   await expect.poll(() => titlesOf(id)).toEqual(['D', 'B'])
+  // Nor in the panel, which has the texts of slides without a design.
+  await elsewhere((slides) => [...slides, { title: 'Plain', body: '' }, { title: 'Next', body: '' }])
+  await see(4)
+  await strip.nth(2).click()
+  const heading = page.getByRole('textbox', { name: 'Heading' })
+  await heading.click()
+  await elsewhere((slides) => slides.toSpliced(2, 1))
+  await see(3)
+  await page.keyboard.press('Backspace')
+  expect(await heading.innerText()).toBe('Next')
+  await elsewhere((slides) => slides.slice(0, 2))
+  await see(2)
 
   // Another slide in the place of a deleted one keeps its words when what was typed on that one is undone.
   await strip.nth(1).click()

@@ -161,7 +161,7 @@ function InspectorHead(): JSX.Element {
 
 function TextTab(): JSX.Element {
   const { t } = useLocale()
-  const { props, slide, selectedId, layer, commands } = useEditor()
+  const { props, slide, slideKey, selectedId, layer, commands } = useEditor()
   const look = slideTikTokLook(slide)
   return (
     <>
@@ -183,7 +183,7 @@ function TextTab(): JSX.Element {
       {layer ? (
         <LayerInspector layer={layer} />
       ) : !slide.design ? (
-        <LegacyTexts />
+        <LegacyTexts key={slideKey} />
       ) : isBaseId(selectedId) ? (
         <TextInspector role={selectedId} />
       ) : (
