@@ -72,9 +72,12 @@ export function createSaveDraft({ store, brands, now }: DraftSaveOptions): SaveD
   function withOwedImageOnly(slide: JsonRecord, workspaceId: string): JsonRecord {
     if (!('imagePending' in slide)) return slide
     const jobId = pendingImageJob(slide.imagePending)
-    const job = jobId ? store.get('adaptation-job', jobId) : null
-    if (job?.status === 'running' && !job.draftId && belongsToWorkspace(job, workspaceId)) return slide
-    const { imagePending: _dropped, ...settled } = slide
+    const found = jobId ? store.get('adaptation-job', jobId) : null
+    const job = found && belongsToWorkspace(found, workspaceId) ? found : null
+    if (job?.status === 'running' && !job.draftId) return slide
+    // Saved beside the draft that its image was made for, it has what arrived there.
+    const made = job?.draftId ? store.get('draft', textForm(job.draftId)) : null
+    const [{ imagePending: _dropped, ...settled }] = mergePendingImages<[JsonRecord]>([slide], made)
     return settled
   }
 }

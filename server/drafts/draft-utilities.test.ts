@@ -95,6 +95,10 @@ describe('images that a creation still owes', () => {
     const saved = saveDraft({ ...early, title: 'Bearbeitet' })
     expect(saved).toMatchObject({ title: 'Bearbeitet', slides: [{ image: '/media/late.png' }] })
     expect(markers(saved)).toEqual([undefined])
+
+    // Also one that could only be saved beside it.
+    store.put('adaptation-job', { id: 'job', status: 'completed', draftId: early.id })
+    expect(saveDraft({ slides: early.slides }).slides).toMatchObject([{ image: '/media/late.png' }])
   })
 })
 

@@ -330,6 +330,21 @@ test('a creation that goes on tells the open editor which slides wait for their 
   expect(hasPendingImages(app.get().draft.slides)).toBe(false)
 })
 
+test('a slideshow that becomes two while its pictures are made gets them in both', async () => {
+  const stored = aDraft('d1', ['One', 'Two'])
+  stored.slides[1]!.imagePending = 'c1:1'
+  storeDrafts({ ...aDraft('d1', ['Theirs', 'Two']), updatedAt: 'later' })
+  const making = { job: { id: 'c1', status: 'running' }, draft: stored }
+  service['public-adapt?jobId=c1'] = () => making
+  app.creationJob.adopt(making)
+  app.commands.loadDraft(stored)
+  type('Mine')
+  expect((await app.commands.saveDraft()).id).not.toBe('d1')
+  const draft = { ...aDraft('d1', ['Theirs', 'Two']), lateImages: { 'c1:1': '/media/two.png' } }
+  app.creationJob.adopt({ ...making, draft })
+  expect(app.get().draft.slides).toMatchObject([{ title: 'Mine' }, { image: '/media/two.png' }])
+})
+
 test('what another window saves while a save waits for its answer shows once that is there', async () => {
   const answer = Promise.withResolvers<unknown>()
   service.drafts = () => answer.promise
@@ -405,7 +420,8 @@ test('edits that stayed on the device are saved in their brand, beside what othe
   await expect.poll(slides).toEqual(['Theirs', 'Mine'])
   await expect.poll(() => unsavedDrafts(scopedStorage(localStorage, 'sea'))).toEqual([])
   await expect.poll(() => warn.mock.calls.length).toBe(1)
-  expect(sent.map(({ path, brand }) => `${path} ${brand}`).slice(-2)).toEqual(['drafts sea', 'drafts sea'])
+  const saves = sent.filter(({ path }) => path === 'drafts')
+  expect(saves.map(({ brand }) => brand)).toEqual(['sea', 'sea'])
 })
 
 test('a draft that goes into the trash leaves the editor, saved as it was', async () => {

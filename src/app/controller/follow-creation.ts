@@ -42,7 +42,9 @@ export function followCreation(app: AppController): () => void {
     placed = version
     if (isRunning) told = null
     else if (job?.status === 'needsReview') told = job.id
-    if (result?.draft?.id === draft.draftId) {
+    // One that had to be saved beside it waits for the same.
+    const isOwed = draft.slides.some(({ imagePending }) => imagePending?.startsWith(`${job?.id}:`))
+    if (isOwed || result?.draft?.id === draft.draftId) {
       const slides = mergeLateImages(draft.slides, result?.draft)
       // Undo must not take back a picture that has just arrived.
       if (slides !== draft.slides) receive(app, draft.editor, 'edits of others', { slides })
