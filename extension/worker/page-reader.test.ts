@@ -39,24 +39,33 @@ test('pages are opened at the pace of a person, and never more than the search m
   }
 })
 
-test('a page that stayed empty is loaded again once its person goes on with the search', async () => {
-  const opened: string[] = []
-  const tab = { id: 1, url: `${site}/@a`, status: 'complete' }
-  const reader = createPageReader({
-    browser: {
-      tabs: {
-        get: async () => tab,
-        update: async (_id: number, { url }: { url: string }) => opened.push(url),
-      },
-      scripting: { executeScript: async () => [{ result: { posts: [] } }] },
-    } as never,
-    bridge: {} as never,
-    session: createWorkerSession(),
-    timing: { sleep: async () => {}, looks: (count) => count },
-  })
-  await reader.navigate(1, tab.url)
-  expect(opened).toEqual([tab.url])
-})
+const noNumbers = { views: null, likes: null, comments: null, shares: null, saves: null }
+test.each([
+  { shown: 'no posts', posts: [], loads: 1 },
+  { shown: 'an empty post', posts: [{ caption: '', slides: [], ...noNumbers }], loads: 1 },
+  // Loaded again, it might ask for one more check.
+  { shown: 'posts', posts: [{ caption: 'High tide', slides: [], ...noNumbers }], loads: 0 },
+])(
+  'whoever goes on with a search has a page that shows $shown loaded anew $loads times',
+  async ({ posts, loads }) => {
+    const opened: string[] = []
+    const tab = { id: 1, url: `${site}/@a`, status: 'complete' }
+    const reader = createPageReader({
+      browser: {
+        tabs: {
+          get: async () => tab,
+          update: async (_id: number, { url }: { url: string }) => opened.push(url),
+        },
+        scripting: { executeScript: async () => [{ result: { posts } }] },
+      } as never,
+      bridge: {} as never,
+      session: createWorkerSession(),
+      timing: { sleep: async () => {}, looks: (count) => count },
+    })
+    await reader.navigate(1, tab.url)
+    expect(opened).toHaveLength(loads)
+  },
+)
 
 test.each([
   { crashes: 1, ends: 'is loaded once more' },

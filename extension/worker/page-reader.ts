@@ -161,10 +161,16 @@ export function createPageReader({ browser, bridge, session, timing }: PageReade
   const scroll = (tab: number, distance: number): Promise<ScrollOutcome> =>
     runIn(tab, scrollResearchResults, [distance])
 
-  /** What an earlier run has left there may be a wall that its person has passed since, or a page that never came. */
+  /**
+   * What an earlier run has left there counts while it shows posts: TikTok may ask whoever loads it again for one more
+   * check. A wall, or a page that never came, stands there until it is loaded again.
+   */
   async function shows(tab: number, url: string): Promise<boolean> {
     const { url: current = '', pendingUrl } = await tabOf(tab)
-    return session.expectedPages.has(tab) && samePage(pendingUrl || current, url)
+    if (!samePage(pendingUrl || current, url)) return false
+    if (pendingUrl || session.expectedPages.has(tab)) return true
+    const page = await read(tab).catch(() => null)
+    return page !== null && !page.blocked && !page.posts.every(isBlank)
   }
 
   async function loaded(tab: number, url: string): Promise<void> {
