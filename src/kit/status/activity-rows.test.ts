@@ -122,20 +122,26 @@ test('a planned post whose time went by asks for its user, also on its slideshow
   expect(missed?.status.state).toBe('needs-you')
 })
 
-test('a hidden notice of a post that had stopped is back when it also misses its new time', () => {
-  const stopped = { ...aPublication('a', 'ready', 1 * hours), status: 'ready', signedOut: ['tiktok'] }
-  const at = (state: 'scheduled' | 'missed', lateMs: number) => {
+test('a hidden notice of a post is back when it stops once more, or misses its new time', () => {
+  const plannedFor = (lateMs: number, state: 'scheduled' | 'missed') => {
     const slotAt = new Date(now - lateMs).toISOString()
-    return { ...stopped, planned: { id: 'job', state, slotAt } }
+    return { signedOut: ['tiktok'], planned: { id: 'job', state, slotAt } }
   }
-  const hideIn = (post: typeof stopped) =>
-    sections({ publications: [post] }).built.attention.flatMap(({ signatures }) => signatures)
-  const dismissed = [...hideIn(stopped), ...hideIn(at('scheduled', 0))]
-  expect(dismissed).toHaveLength(2)
-  const attention = (post: typeof stopped) => sections({ publications: [post], dismissed }).attention
-  expect(attention(at('scheduled', 0))).toEqual([])
-  expect(attention(at('missed', 0))).toEqual(['publication:a'])
-  expect(attention(at('scheduled', -2 * hours))).toEqual(['publication:a'])
+  const states = [
+    { status: 'blocked', startedAt: '2026-10-28T10:00:00Z' },
+    { status: 'blocked', startedAt: '2026-10-28T11:00:00Z' },
+    { status: 'ready', ...plannedFor(0, 'scheduled') },
+    { status: 'ready', ...plannedFor(0, 'missed') },
+    { status: 'ready', ...plannedFor(-2 * hours, 'scheduled') },
+  ]
+  const dismissed: string[] = []
+  for (const state of states) {
+    const publications = [{ ...aPublication('a', state.status, 1 * hours), ...state }]
+    const { built, attention } = sections({ publications, dismissed })
+    expect(attention, JSON.stringify(state)).toEqual(['publication:a'])
+    dismissed.push(...built.attention.flatMap(({ signatures }) => signatures))
+    expect(sections({ publications, dismissed }).hidden).toEqual(['publication:a'])
+  }
 })
 
 test.each([

@@ -203,8 +203,10 @@ export function publicationActivityRow(publication: ListedPublication): Activity
     publication.id,
     status.state,
     ...channels.map(({ channel, status: { state } }) => `${channel}:${state}`),
-    // Whoever hid what had stopped hears of it again if it doesn't go out at its new time, either.
-    ...(publication.planned ? [publication.planned.state, publication.planned.slotAt] : []),
+    // Whoever hid what had stopped hears of it again if it stops once more, or doesn't go out at its new time.
+    publication.startedAt,
+    publication.planned?.state,
+    publication.planned?.slotAt,
   ].join('|')
   return {
     key: `publication:${publication.id}`,
