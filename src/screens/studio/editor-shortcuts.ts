@@ -143,6 +143,16 @@ export function focusShown(): void {
   requestAnimationFrame(() => document.querySelector<HTMLElement>('.film-thumb[aria-current]')?.focus())
 }
 
+/**
+ * Beside the slide, its panel has just opened. On the way there, Tab would select what is on the slide, and the tools
+ * for that would take the panel's place.
+ */
+export function leadToTools(): void {
+  requestAnimationFrame(() =>
+    document.querySelector<HTMLElement>('aside.inspector')?.focus({ preventScroll: true }),
+  )
+}
+
 /** The next key means what has just been selected: "Delete" would take the whole slide, which was clicked before. */
 export function leaveStrip(): void {
   const { activeElement } = document
@@ -162,6 +172,9 @@ export function useEditorShortcuts(input: ShortcutInput): void {
     if (command.command === 'edit' && isInside(target, 'button, [role="button"]')) return
     // Between the choices of a group, the arrows are the only way by keyboard.
     if (command.command === 'nudge' && isInside(target, 'input[type="radio"]')) return
+    // There they mean slides, and would change a text that is selected elsewhere.
+    const isForSelection = command.command === 'delete' || command.command === 'nudge'
+    if (isForSelection && isInside(target, '.film-item')) return
     const isCycling = command.command === 'next' || command.command === 'previous'
     if (isCycling && (!isInside(target, CANVAS_AREA) || isInside(target, CANVAS_TOOLS))) return
     if (!input.onCommand(command)) return
