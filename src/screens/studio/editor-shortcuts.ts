@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent } from 'react'
+import { isStandIn } from '../../kit/floating/lost-focus.ts'
 import { isModalOpen } from '../../kit/modal-stack.ts'
 import type { ShortcutGroup } from '../../kit/shortcut-group.ts'
 import { isTextEntry } from '../../kit/text-entry.ts'
@@ -172,9 +173,9 @@ export function useEditorShortcuts(input: ShortcutInput): void {
     if (command.command === 'edit' && isInside(target, 'button, [role="button"]')) return
     // Between the choices of a group, the arrows are the only way by keyboard.
     if (command.command === 'nudge' && isInside(target, 'input[type="radio"]')) return
-    // There they mean slides, and would change a text that is selected elsewhere.
+    // Whoever went there means that slide, and not the text that is selected on another.
     const isForSelection = command.command === 'delete' || command.command === 'nudge'
-    if (isForSelection && isInside(target, '.film-item')) return
+    if (isForSelection && isInside(target, '.film-item') && !isStandIn(target)) return
     const isCycling = command.command === 'next' || command.command === 'previous'
     if (isCycling && (!isInside(target, CANVAS_AREA) || isInside(target, CANVAS_TOOLS))) return
     if (!input.onCommand(command)) return
