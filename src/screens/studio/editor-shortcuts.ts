@@ -134,6 +134,8 @@ export interface ShortcutInput extends KeyState {
 export const CANVAS_AREA = '.editor-canvas'
 /** Around the slide, where Tab goes from button to button. */
 const CANVAS_TOOLS = '[role="toolbar"], .canvas-tools'
+/** What lists name beside the selected element. */
+const OTHERS = '.film-item, .layer-row:not([data-selected])'
 /** A field for a text of the slide. */
 export const SLIDE_TEXT = '[data-rich-text]'
 
@@ -173,9 +175,9 @@ export function useEditorShortcuts(input: ShortcutInput): void {
     if (command.command === 'edit' && isInside(target, 'button, [role="button"]')) return
     // Between the choices of a group, the arrows are the only way by keyboard.
     if (command.command === 'nudge' && isInside(target, 'input[type="radio"]')) return
-    // Whoever went there means that slide, and not the text that is selected on another.
+    // Whoever went there means that slide or layer, and not what is selected.
     const isForSelection = command.command === 'delete' || command.command === 'nudge'
-    if (isForSelection && isInside(target, '.film-item') && !isStandIn(target)) return
+    if (isForSelection && isInside(target, OTHERS) && !isStandIn(target)) return
     const isCycling = command.command === 'next' || command.command === 'previous'
     if (isCycling && (!isInside(target, CANVAS_AREA) || isInside(target, CANVAS_TOOLS))) return
     if (!input.onCommand(command)) return
