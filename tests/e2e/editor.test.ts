@@ -269,6 +269,27 @@ async function chooseFromMenu(page: Page, ...names: string[]): Promise<void> {
   }
 }
 
+test('by keyboard, the way to what a button opens leads past the slide, and Delete on one slide or layer takes no other', async () => {
+  const { page, complaints } = await openShow('Tools by keyboard')
+  await tabTo(page, 'Add sticker')
+  await page.keyboard.press('Enter')
+  await tabTo(page, 'Search stickers')
+
+  await onSlide(page, 'title').click()
+  await page.getByRole('button', { name: 'Layers' }).click()
+  const others = [
+    page.getByRole('button', { name: 'Actions for slide 2' }),
+    page.getByRole('button', { name: 'Chair $35', pressed: false }),
+  ]
+  for (const other of others) {
+    await other.focus()
+    await page.keyboard.press('Delete')
+    await page.keyboard.press('ArrowLeft')
+    expect(await undo(page).isEnabled()).toBe(false)
+  }
+  expect(complaints).toEqual([])
+})
+
 /** At a size at which pictures of two resolutions can be compared, without the edge that a window rounds. */
 async function comparable(png: Uint8Array): Promise<Picture> {
   const [width, height, edge] = [532, 667, 4]

@@ -73,6 +73,20 @@ test('a switch that waits until it is saved has the focus again, which its neigh
   await expect.element(active).toHaveFocus()
 })
 
+test('a switch that is saved at once keeps the focus', async () => {
+  const saved = Promise.withResolvers<void>()
+  await render(<SavedSwitch saved={saved.promise} />)
+  const active = page.getByRole('switch')
+  active.element().focus()
+  const left = new Promise((resolve) =>
+    document.addEventListener('focusout', () => setTimeout(resolve), { once: true }),
+  )
+  await userEvent.keyboard(' ')
+  await left
+  saved.resolve()
+  await expect.element(active).toHaveFocus()
+})
+
 test('a button that got the focus by itself is one like others for whoever comes back to it', async () => {
   await render(<Pages />)
   const water = page.getByRole('button', { name: 'Remove Water' }).element()

@@ -21,11 +21,16 @@ export function keepFocusInPlace(): void {
     if (relatedTarget || !goesByKeyboard || !(target instanceof HTMLElement)) return
     const edited = target.closest('[data-edited]')
     const places = placesAround(target)
+    const isDisabled = target.matches(':disabled')
     setTimeout(() => {
       // There the keys mean what is edited: no button beside it takes them over, until another screen covers it all.
       if (edited && (!edited.isConnected || edited.checkVisibility())) return
-      const isDisabled = target.matches(':disabled')
-      if (document.activeElement !== document.body || canTakeFocus(target)) return
+      if (document.activeElement !== document.body) return
+      if (canTakeFocus(target)) {
+        // What it set was saved at once. All others were left on purpose.
+        if (isDisabled) focusQuietly(target)
+        return
+      }
       standIn = firstOpen(places)
       focusQuietly(standIn ?? null)
       if (isDisabled) returnOnceEnabled(target)

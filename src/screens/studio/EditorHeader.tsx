@@ -25,6 +25,7 @@ import { IconButton } from '../../kit/IconButton.tsx'
 import type { MenuItem } from '../../kit/menu-items.ts'
 import { MenuButton } from '../../kit/menus.tsx'
 import { draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
+import { leadToTools } from './editor-shortcuts.ts'
 import { PHONE_EDITOR, useEditor } from './editor-state.ts'
 import { DownloadDraft, SaveNews, SaveStatusChip } from './editor-status.tsx'
 import { undoLabel } from './undo-label.ts'
@@ -49,6 +50,11 @@ export function EditorHeader(): JSX.Element {
     act()
   }
 
+  const showPost = () => {
+    commands.openTab('more')
+    leadToTools()
+  }
+
   const download: MenuItem = {
     label: t(props.exporting ? 'Download wird vorbereitet …' : 'Alle Slides herunterladen'),
     icon: Download,
@@ -66,7 +72,7 @@ export function EditorHeader(): JSX.Element {
     // With the page enlarged, there is no room for its own menu.
     isNarrow && !isPhone && download,
     '-',
-    { label: t('Beitrag & Design-Check'), icon: ListChecks, onSelect: () => commands.openTab('more') },
+    { label: t('Beitrag & Design-Check'), icon: ListChecks, onSelect: showPost },
     !isTouchScreen() && {
       label: t('Tastenkürzel'),
       icon: Keyboard,
@@ -128,7 +134,7 @@ export function EditorHeader(): JSX.Element {
           className="editor-post-status"
           title={t('Design-Check: {count} Hinweise', { count: points })}
           aria-label={t('Design-Check: {count} Hinweise', { count: points })}
-          onClick={() => commands.openTab('more')}
+          onClick={showPost}
         >
           <b>{points}</b> <span>{t('Design-Check')}</span>
         </Button>

@@ -6,7 +6,7 @@ import { measureContext } from '../../render/page-fonts.ts'
 import { createAiCommands } from './ai-actions.ts'
 import { createCropCommands } from './crop-commands.ts'
 import { withDesign, withLayer, withNewWords } from './deck-operations.ts'
-import type { EditorCommandName } from './editor-shortcuts.ts'
+import { type EditorCommandName, leadToTools } from './editor-shortcuts.ts'
 import type { EditorCommands } from './editor-state.ts'
 import { createElementCommands } from './element-commands.ts'
 import type { EditorHost, OpenDeck } from './open-deck.ts'
@@ -62,7 +62,10 @@ export function createEditorCommands(host: EditorHost, deck: OpenDeck): EditorCo
     updateDesign: (patch) => deck.changeSlide((slide) => withDesign(slide, patch, measureContext())),
     updateLayer: (id, patch) => deck.changeSlide((slide) => withLayer(slide, id, patch)),
     openTab: (tab) => host.update({ tab, sheetOpen: true, ...(tab !== 'image' && { imageMode: null }) }),
-    chooseImage: () => host.update({ tab: 'image', sheetOpen: true, imageMode: 'replace' }),
+    chooseImage() {
+      host.update({ tab: 'image', sheetOpen: true, imageMode: 'replace' })
+      leadToTools()
+    },
     chooseSticker(id) {
       const number = (host.state().stickerWish?.number ?? 0) + 1
       host.update({ tab: 'text', sheetOpen: true, stickerWish: { id, number } })
@@ -130,6 +133,7 @@ export function createEditorCommands(host: EditorHost, deck: OpenDeck): EditorCo
     'add-sticker': always(() => {
       host.update({ multi: [] })
       commands.openTab('stickers')
+      leadToTools()
     }),
     help: always(() => host.update({ shortcutsOpen: true })),
     'zoom-fit': inView('fit'),

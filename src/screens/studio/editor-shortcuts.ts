@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent } from 'react'
+import { isStandIn } from '../../kit/floating/lost-focus.ts'
 import { isModalOpen } from '../../kit/modal-stack.ts'
 import type { ShortcutGroup } from '../../kit/shortcut-group.ts'
 import { isTextEntry } from '../../kit/text-entry.ts'
@@ -133,6 +134,8 @@ export interface ShortcutInput extends KeyState {
 export const CANVAS_AREA = '.editor-canvas'
 /** Around the slide, where Tab goes from button to button. */
 const CANVAS_TOOLS = '[role="toolbar"], .canvas-tools'
+/** What lists name beside the selected element. */
+const OTHERS = '.film-item, .layer-row:not([data-selected])'
 /** A field for a text of the slide. */
 export const SLIDE_TEXT = '[data-rich-text]'
 
@@ -141,6 +144,16 @@ export const isInStrip = (): boolean => document.activeElement?.matches('.film-t
 /** The strip's keys mean the slide that shows. */
 export function focusShown(): void {
   requestAnimationFrame(() => document.querySelector<HTMLElement>('.film-thumb[aria-current]')?.focus())
+}
+
+/**
+ * Beside the slide, its panel has just opened. On the way there, Tab would select what is on the slide, and the tools
+ * for that would take the panel's place.
+ */
+export function leadToTools(): void {
+  requestAnimationFrame(() =>
+    document.querySelector<HTMLElement>('aside.inspector')?.focus({ preventScroll: true }),
+  )
 }
 
 /** The next key means what has just been selected: "Delete" would take the whole slide, which was clicked before. */
@@ -162,6 +175,9 @@ export function useEditorShortcuts(input: ShortcutInput): void {
     if (command.command === 'edit' && isInside(target, 'button, [role="button"]')) return
     // Between the choices of a group, the arrows are the only way by keyboard.
     if (command.command === 'nudge' && isInside(target, 'input[type="radio"]')) return
+    // Whoever went there means that slide or layer, and not what is selected.
+    const isForSelection = command.command === 'delete' || command.command === 'nudge'
+    if (isForSelection && isInside(target, OTHERS) && !isStandIn(target)) return
     const isCycling = command.command === 'next' || command.command === 'previous'
     if (isCycling && (!isInside(target, CANVAS_AREA) || isInside(target, CANVAS_TOOLS))) return
     if (!input.onCommand(command)) return

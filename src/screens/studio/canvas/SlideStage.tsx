@@ -325,6 +325,8 @@ function ElementFrame({
       data-locked={box.locked || undefined}
       role="group"
       aria-label={isSelected ? `${label}, ${t('ausgewählt')}` : label}
+      // Tab goes round on the slide.
+      aria-description={isSelected ? `${t('Auswahl aufheben')}: Esc` : undefined}
       tabIndex={isTabbed && !isEditing ? 0 : -1}
       style={frameStyle(box, scale)}
       onPointerDown={pressed}
