@@ -205,9 +205,9 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   const unplanned = publications.find(
     (post) => post.draftId === draftId && !post.trashedAt && lacksItsTime(post),
   )
-  /** An earlier version that waits to be sent again may still go out as it is, from its own page. */
+  /** A waiting repetition of an earlier version may still go out as it is, from its own page. */
   const isPast = (post: ListedPublication) =>
-    isOutdated(post) || (post.status === 'ready' && post.isEarlierVersion === true)
+    isOutdated(post) || Boolean(post.status === 'ready' && post.republishOf && post.isEarlierVersion)
   /** One that shows an earlier version of the slideshow stands in nobody's way to the present one. */
   const findOwn = (list: PublicationHistory) => {
     if (isForFurther) return null
