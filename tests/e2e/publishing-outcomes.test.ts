@@ -1,6 +1,10 @@
 import type { Page } from 'playwright'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { resumePublicationRequest, sendRequest } from '../../src/clients/publication-recovery.ts'
+import {
+  dispatchRepublish,
+  resumePublicationRequest,
+  sendRequest,
+} from '../../src/clients/publication-recovery.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import type { ListedPublication } from '../../src/models/publishing/listed-publication.ts'
 import { projectFromSlides } from '../../src/models/video/project-reconcile.ts'
@@ -158,6 +162,36 @@ test('whoever corrects a post that was refused is led to the new version, not to
   await (await chooseText(page, 'Heading')).fill('Where to keep good rolls')
   await publish()
   await expect.poll(() => mainButton.allInnerTexts()).toEqual(['Prepare a new post with the current draft'])
+  await button('Close').first().click()
+})
+
+test('whoever corrects a slideshow that was to be sent again is led to the new version, not to the waiting repetition', async () => {
+  const title = 'How long good butter keeps'
+  const { post } = await makePost(service, title, { sent: { tiktok: 'published', instagram: 'published' } })
+  const { body } = await service.request('/api/publications')
+  const source = (body.publications as ListedPublication[]).find(({ id }) => id === post.id)!
+  const repetition = dispatchRepublish({
+    source,
+    channels: ['tiktok'],
+    requestId: crypto.randomUUID(),
+    workspaceId: 'main',
+    request: async (path, body) => (await service.request(`/api/${path}`, { body })).body,
+    publishNative: () => Promise.reject(new Error('Nobody is signed in.')),
+    isCurrent: () => true,
+  })
+  await expect(repetition).rejects.toThrow('Nobody is signed in.')
+  const publish = () =>
+    button(/^Publish(?!ed)/)
+      .last()
+      .click()
+  await openDraft(page, title)
+  await publish()
+  await button('Publish to TikTok now').waitFor()
+  await button('Close').first().click()
+  await (await chooseText(page, 'Heading')).fill('How long salted butter keeps')
+  await publish()
+  await button('Prepare a new post with the current draft').waitFor()
+  expect(await button('Publish to TikTok now').isVisible()).toBe(false)
   await button('Close').first().click()
 })
 

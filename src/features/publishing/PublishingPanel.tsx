@@ -205,6 +205,9 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   const unplanned = publications.find(
     (post) => post.draftId === draftId && !post.trashedAt && lacksItsTime(post),
   )
+  /** A waiting repetition of an earlier version may still go out as it is, from its own page. */
+  const isPast = (post: ListedPublication) =>
+    isOutdated(post) || Boolean(post.status === 'ready' && post.republishOf && post.isEarlierVersion)
   /** One that shows an earlier version of the slideshow stands in nobody's way to the present one. */
   const findOwn = (list: PublicationHistory) => {
     if (isForFurther) return null
@@ -215,7 +218,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
         !post.trashedAt &&
         !post.deletionReport &&
         !isAside(post) &&
-        !isOutdated(post),
+        !isPast(post),
     )
     if (!own || lacksItsTime(own)) return null
     // Whoever comes to plan finds the time, and not a post that can only be sent at once, or is planned for another
@@ -326,7 +329,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     setShown((last) => {
       if (!last) return news
       const present = publications.find(({ id }) => id === last.id) ?? last
-      if (!isOutdated(present) || isOutdated(last)) return present
+      if (!isPast(present) || isPast(last)) return present
       // Another window or a phone has planned it anew. Edited meanwhile, its new version is what is to be published.
       return isReplaced(present) ? findOwn(publications) : news
     })
