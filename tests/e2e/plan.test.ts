@@ -814,18 +814,17 @@ test('an automation whose topics are used up promises no further draft', async (
     await new Promise<void>((answer) => answers.push(answer))
     await route.fallback()
   })
-  const isAsked = (times: number) => expect.poll(() => answers.length).toBeGreaterThanOrEqual(times)
   await card.getByRole('button', { name: 'More actions for Only once' }).click()
   await page.getByRole('menuitem', { name: 'Delete automation' }).click()
   await card.getByRole('button', { name: 'Delete', exact: true }).click()
-  await isAsked(1)
-  const seen = answers.length
   const other = { ...automation, name: 'From another device', paused: true }
   const { body: made } = await service.request('/api/automations', { body: other })
-  await isAsked(seen + 1)
-  for (const answer of answers.slice(0, seen)) answer()
-  await card.waitFor({ state: 'detached' })
-  for (const answer of answers.slice(seen)) answer()
+  const cardsAfterAllButNewest = () => {
+    for (const answer of answers.splice(0, answers.length - 1)) answer()
+    return card.count()
+  }
+  await expect.poll(cardsAfterAllButNewest).toBe(0)
+  for (const answer of answers) answer()
   await page.unroute('**/api/automations')
   await service.request(`/api/automations/${made.id}/delete`, { body: {} })
 })
