@@ -383,11 +383,11 @@ export function createResultsState({
             names.has(nameOf(row.channel, row.accountKey, candidate.handle)),
         )
         .sort((a, b) => distanceOf(a) - distanceOf(b))
-      // Its words may have been corrected there since.
-      const found =
-        near.find(({ listed }) => hasWordsOf(listed, publication)) ??
-        near.find((candidate) => distanceOf(candidate) < CORRECTED_MS)
-      return found && { ...found, distance: distanceOf(found) }
+      const same = near.find(({ listed }) => hasWordsOf(listed, publication))
+      if (same) return { ...same, distance: distanceOf(same) }
+      // Its words may have been corrected there since. Whoever still has theirs chooses first.
+      const corrected = near.find((candidate) => distanceOf(candidate) < CORRECTED_MS)
+      return corrected && { ...corrected, distance: LATE_MS + distanceOf(corrected) }
     }
     function withAddress<Row extends (typeof confirmed)[number]>(row: Row): Row {
       const found = listingOf(row)

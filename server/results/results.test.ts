@@ -355,6 +355,27 @@ test('of two posts with the same words whose addresses Instagram didn’t name, 
   ])
 })
 
+test('a post that was deleted on Instagram leaves the next one its numbers, however soon that followed', async () => {
+  room.connect('instagram')
+  const at = (seconds: number) => new Date(room.clock.now - DAY_MS + seconds * 1000).toISOString()
+  const accountTargets = { instagram: { profileId: 'p', expectedHandle: 'loma' } }
+  for (const [id, completedAt] of [
+    ['first', at(30)],
+    ['second', at(110)],
+  ] as const) {
+    const instagram = { status: 'published', confirmation: 'explicit-success', completedAt }
+    publish({ id, captions: { instagram: id }, accountTargets, channels: { instagram } })
+  }
+  room.platforms.posts.push(aPost('instagram', { title: 'second', publishedAt: at(60) }))
+  const { state } = await sync('instagram')
+  expect(
+    state.posts.map(({ publicationId, metrics }: ResultPost) => [publicationId, metrics?.views]),
+  ).toEqual([
+    ['second', 1000],
+    ['first', undefined],
+  ])
+})
+
 test('a post that TikTok confirmed without its address is listed once, beside one by hand', async () => {
   const minutesAgo = (minutes: number) => room.clock.now - minutes * 60_000
   // The description is cut where its row ends.
