@@ -273,6 +273,8 @@ test('by keyboard, the way to what a button opens leads past the slide, and Dele
   const { page, complaints } = await openShow('Tools by keyboard')
   await tabTo(page, 'Add sticker')
   await page.keyboard.press('Enter')
+  // Nobody presses Tab before the next frame.
+  await page.locator('aside.inspector:focus').waitFor()
   await tabTo(page, 'Search stickers')
 
   await onSlide(page, 'title').click()
@@ -287,6 +289,12 @@ test('by keyboard, the way to what a button opens leads past the slide, and Dele
     await page.keyboard.press('ArrowLeft')
     expect(await undo(page).isEnabled()).toBe(false)
   }
+
+  // What is selected from there is meant.
+  await others[0]!.focus()
+  await page.keyboard.press('Control+a')
+  await page.keyboard.press('Delete')
+  await onSlide(page, 'lamp').waitFor({ state: 'detached' })
   expect(complaints).toEqual([])
 })
 

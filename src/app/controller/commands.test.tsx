@@ -345,6 +345,20 @@ test('a slideshow that becomes two while its pictures are made gets them in both
   expect(app.get().draft.slides).toMatchObject([{ title: 'Mine' }, { image: '/media/two.png' }])
 })
 
+test.each([
+  ['only looked', null],
+  ['wrote on another slide', 0],
+  ['wrote on that slide', 1],
+])('a late picture that was removed elsewhere stays away where a window had missed it and %s', (_, at) => {
+  const early = aDraft('d1', ['One', 'Two'])
+  early.slides[1]!.imagePending = 'c1:1'
+  app.commands.loadDraft(early)
+  if (at !== null) type('Mine', at)
+  const lateImages = { 'c1:1': '/media/two.png' }
+  app.commands.joinStoredDraft({ ...aDraft('d1', ['One', 'Two']), lateImages, updatedAt: 'later' })
+  expect(app.get().draft.slides.map(({ image }) => image || '')).toEqual(['', ''])
+})
+
 test('what another window saves while a save waits for its answer shows once that is there', async () => {
   const answer = Promise.withResolvers<unknown>()
   service.drafts = () => answer.promise

@@ -6,8 +6,8 @@ import { joinWords } from './join-words.ts'
 
 const SLIDE_FIELDS = ['title', 'body', 'image', 'imagePrompt', 'design', 'layers', 'nativeTypography']
 
-/** Its film knows them best, and writes them down again. */
-const TIMES = ['videoDurationSeconds', 'videoTransition']
+/** Its film and its creation know them best, and write them down again. */
+const NOTES = ['videoDurationSeconds', 'videoTransition', 'imagePending']
 
 export interface Versions<Value> {
   /** What both went on from. */
@@ -33,7 +33,9 @@ export function join<Value>(
 
 /** The texts of full slides take their time: what is the same object needs none. */
 export function isSameSlide(one: unknown, other: unknown): boolean {
-  return one === other || slideText(one) === slideText(other)
+  if (one === other) return true
+  // One that no longer waits for its picture has had it, though that may be removed by now.
+  return recordOf(one).imagePending === recordOf(other).imagePending && slideText(one) === slideText(other)
 }
 
 /** Null when both changed the same of a slide. */
@@ -41,9 +43,9 @@ export function joinSlide({ base, mine, theirs }: Versions<unknown>, mineWins: M
   const whole = join({ base, mine, theirs }, isSameSlide)
   if (whole !== BOTH_CHANGED) return whole
   const [before, joined, other] = [recordOf(base), { ...recordOf(mine) }, recordOf(theirs)]
-  for (const field of TIMES) {
-    const time = join({ base: before[field], mine: joined[field], theirs: other[field] }, Object.is)
-    if (time !== BOTH_CHANGED) joined[field] = time
+  for (const field of NOTES) {
+    const note = join({ base: before[field], mine: joined[field], theirs: other[field] }, Object.is)
+    if (note !== BOTH_CHANGED) joined[field] = note
   }
   for (const field of SLIDE_FIELDS) {
     const own = joined[field]

@@ -156,10 +156,10 @@ export function leadToTools(): void {
   )
 }
 
-/** The next key means what has just been selected: "Delete" would take the whole slide, which was clicked before. */
+/** The next key means what has just been selected: "Delete" would take the whole slide that was clicked before. */
 export function leaveStrip(): void {
   const { activeElement } = document
-  if (activeElement instanceof HTMLElement && activeElement.matches('.film-thumb')) activeElement.blur()
+  if (activeElement instanceof HTMLElement && activeElement.closest('.film-item')) activeElement.blur()
 }
 
 /** The keys of the whole editor. A control that uses a key itself prevents its default. */
