@@ -169,12 +169,9 @@ export function createApprovals({
     const latest = own
       .filter(({ state }) => state === 'ready' || state === 'failed')
       .reduce<AutomationRun | null>((last, run) => (last && endOf(last) >= endOf(run) ? last : run), null)
-    /** Nobody waits for a draft whose time was given up: that of the new time is made anyway. */
-    const isTold = (run: AutomationRun) =>
-      isMissed(run, now())
-        ? records.hasSlot(automation, Date.parse(run.slotAt))
-        : run === latest && run.state === 'failed'
-    const failed = latest && [latest, ...own].find(isTold)
+    const isMissing = (run: AutomationRun) =>
+      isMissed(run, now()) && records.hasSlot(automation, Date.parse(run.slotAt))
+    const failed = latest?.state === 'failed' ? latest : own.find(isMissing)
     const drafts = own.filter(({ state, draftId }) => state === 'ready' && draftId).slice(0, LISTED_DRAFTS)
     const isList = topics.mode === 'list'
     /** The draft of that time is being made. */

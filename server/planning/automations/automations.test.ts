@@ -178,7 +178,7 @@ test.each([
   },
 )
 
-test('a failed draft whose time was given up is no longer offered, as the new time has its own', async () => {
+test('a failed draft whose time was given up is no longer offered once that of the new time is ready', async () => {
   const { id } = saveAutomation({ schedule: { times: ['12:00'] } })
   server.schedulePass()
   compose.mockRejectedValueOnce(new AppError('Kein Guthaben.'))
@@ -191,7 +191,6 @@ test('a failed draft whose time was given up is no longer offered, as the new ti
   clock += 60_000
   const schedule = { ...base.schedule, times: ['10:00'] }
   await ask('POST', `/${id}/update`, { ...base, look: { templateIds: ['money-habits'] }, schedule })
-  expect(await failure()).toBeNull()
   server.schedulePass()
   await server.processPass()
   expect(runsOf()).toMatchObject([{ state: 'ready' }, { state: 'failed' }])
