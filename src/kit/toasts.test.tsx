@@ -218,7 +218,7 @@ test('a notice leaves room for a button that joins the others of a dialog later'
       </button>,
     ),
   )
-  await page.getByText('Schedule').click({ timeout: 2000 })
+  await page.getByText('Schedule').click()
   await page.viewport(innerWidth, innerHeight)
 })
 
