@@ -207,6 +207,31 @@ test('whoever corrects what is live reads that the post itself stays as it was',
   await button('Close').first().click()
 })
 
+test('whoever sends a live post again, though they have edited its slides since, keeps the attempt that did not get away', async () => {
+  const title = 'Rye bread is best on its third day'
+  await makePost(service, title, { sent: { tiktok: 'published', instagram: 'published' } })
+  await openDraft(page, title)
+  await (await chooseText(page, 'Heading')).fill('Rye bread is best on its second day')
+  await page.evaluate(() => {
+    const refuse = () => Promise.reject(new Error('Nobody is signed in.'))
+    Object.assign((window as unknown as { vazuvedDesktop: object }).vazuvedDesktop, {
+      publishPublication: refuse,
+    })
+  })
+  await button(/^Publish(?!ed)/)
+    .last()
+    .click()
+  await button('Send again / on another channel').click()
+  await page
+    .getByRole('list', { name: 'Channels for the new attempt' })
+    .getByRole('button', { name: /^TikTok/ })
+    .click()
+  await button('Republish to TikTok').click()
+  await button('Publish to TikTok now').waitFor()
+  await button('Close').first().click()
+  await page.reload()
+})
+
 test('a post that had stopped everywhere goes out when it is prepared anew, also unchanged', async () => {
   const title = 'Salt makes tomatoes sweeter'
   const slides = [{ title }, { title: 'Wait five minutes' }]

@@ -329,7 +329,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     setShown((last) => {
       if (!last) return news
       const present = publications.find(({ id }) => id === last.id) ?? last
-      if (!isPast(present) || isPast(last)) return present
+      // Of an attempt that its person has made just now, only the id is known.
+      if (!isPast(present) || isPast(last) || !last.status) return present
       // Another window or a phone has planned it anew. Edited meanwhile, its new version is what is to be published.
       return isReplaced(present) ? findOwn(publications) : news
     })
