@@ -204,23 +204,13 @@ test('whoever corrects what is live reads that the post itself stays as it was',
     .last()
     .click()
   await page.getByText('It stays online until you delete it').waitFor()
-  await button('Close').first().click()
-})
 
-test('whoever sends a live post again, though they have edited its slides since, keeps the attempt that did not get away', async () => {
-  const title = 'Rye bread is best on its third day'
-  await makePost(service, title, { sent: { tiktok: 'published', instagram: 'published' } })
-  await openDraft(page, title)
-  await (await chooseText(page, 'Heading')).fill('Rye bread is best on its second day')
+  // Sent again as it is, the attempt that doesn't get away isn't lost behind the edited slides.
   await page.evaluate(() => {
     const refuse = () => Promise.reject(new Error('Nobody is signed in.'))
-    Object.assign((window as unknown as { vazuvedDesktop: object }).vazuvedDesktop, {
-      publishPublication: refuse,
-    })
+    const { vazuvedDesktop } = window as unknown as { vazuvedDesktop: object }
+    Object.assign(vazuvedDesktop, { publishPublication: refuse })
   })
-  await button(/^Publish(?!ed)/)
-    .last()
-    .click()
   await button('Send again / on another channel').click()
   await page
     .getByRole('list', { name: 'Channels for the new attempt' })
