@@ -197,7 +197,7 @@ test('whoever corrects a slideshow that was to be sent again is led to the new v
 
 test('whoever corrects what is live reads that the post itself stays as it was', async () => {
   const title = 'Sourdough for 4.80 on Saturdays'
-  await makePost(service, title, { sent: { tiktok: 'published', instagram: 'published' } })
+  const { post } = await makePost(service, title, { sent: { tiktok: 'published', instagram: 'published' } })
   await openDraft(page, title)
   await (await chooseText(page, 'Heading')).fill('Sourdough for 5.20 on Saturdays')
   await button(/^Publish(?!ed)/)
@@ -207,7 +207,8 @@ test('whoever corrects what is live reads that the post itself stays as it was',
 
   // Sent again as it is, the attempt that doesn't get away isn't lost behind the edited slides.
   await page.evaluate(() => {
-    const refuse = () => Promise.reject(new Error('Nobody is signed in.'))
+    const refuse = () =>
+      new Promise((_, reject) => setTimeout(() => reject(new Error('Nobody is signed in.')), 1000))
     const { vazuvedDesktop } = window as unknown as { vazuvedDesktop: object }
     Object.assign(vazuvedDesktop, { publishPublication: refuse })
   })
@@ -218,6 +219,15 @@ test('whoever corrects what is live reads that the post itself stays as it was',
     .click()
   await button('Republish to TikTok').click()
   await button('Publish to TikTok now').waitFor()
+  const { body } = await service.request('/api/publications')
+  const repetition = (body.publications as ListedPublication[]).find(
+    ({ republishOf }) => republishOf === post.id,
+  )!
+  const request = Object.assign(sendRequest(repetition, 'main'), { publicationId: repetition.id })
+  await sendAsDesktop(service, request, { tiktok: 'refused', instagram: 'refused' })
+  await button('Continue on TikTok').click()
+  await page.getByRole('dialog').getByText('Nobody is signed in.').waitFor()
+  expect(await button('Publish to TikTok now').isVisible()).toBe(true)
   await button('Close').first().click()
   await page.reload()
 })

@@ -440,7 +440,8 @@ export function createPublishing(options: PublishingOptions): Publishing {
         // Another window or device was faster.
         if (answer.status !== 'ready') return show(answer)
         const resumed = validateResumedPublication(answer, publication, channel, workspaceId)
-        show(resumed)
+        // Only the list knows that its slides were edited since.
+        show({ ...publication, ...resumed })
         if (resumed.mobileAccepted) {
           operation.say('Der Mac setzt die Veröffentlichung fort. Du kannst dieses Fenster schließen.')
         } else await sendNow(resumed, operation)
