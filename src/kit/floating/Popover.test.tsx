@@ -63,6 +63,20 @@ test('a popover near the lower right corner opens upwards and stays inside the w
   })
 })
 
+test('what was typed in an open popover stays there when its phone is turned', async () => {
+  await page.viewport(390, 800)
+  await render(
+    <Opener sheetOnPhone>
+      <input aria-label="Time" />
+    </Opener>,
+  )
+  await page.getByRole('button', { name: 'Options' }).click()
+  const field = page.getByRole('textbox', { name: 'Time' })
+  await field.fill('21:45')
+  await page.viewport(800, 390)
+  await expect.element(field).toHaveValue('21:45')
+})
+
 test('Tab goes round in an open popover, which stands at the end of the page', async () => {
   await render(
     <Opener>

@@ -57,7 +57,10 @@ export interface PopoverProps extends Omit<PlacementWish, 'margin'> {
 export function Popover(props: PopoverProps): JSX.Element | null {
   const phone = usePhoneLayout()
   const { mounted } = usePresence(props.open, 120)
-  if (phone && props.sheetOnPhone) return <PopoverSheet {...props} />
+  /** A phone that is turned meanwhile keeps the one that is open, with what was typed there. */
+  const [isSheet, setIsSheet] = useState(phone)
+  if (!mounted && isSheet !== phone) setIsSheet(phone)
+  if (isSheet && props.sheetOnPhone) return <PopoverSheet {...props} />
   return mounted ? <PopoverLayer {...props} /> : null
 }
 

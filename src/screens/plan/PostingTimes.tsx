@@ -2,6 +2,7 @@ import './PostingTimes.css'
 import { CalendarClock, Plus, X } from 'lucide'
 import { type JSX, type SubmitEvent, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { userTimeZone } from '../../clients/user-time-zone.ts'
 import { Button } from '../../kit/Button.tsx'
 import { ChannelLogo } from '../../kit/brand-marks.tsx'
 import { Icon } from '../../kit/Icon.tsx'
@@ -190,7 +191,10 @@ export function PostingTimesEditor({
           />
         </div>
         <div>
-          <h3>{t('Uhrzeiten')}</h3>
+          <h3>
+            {t('Uhrzeiten')}
+            {isMoved && ` · ${t('Zeitzone: {zone}', { zone: userTimeZone() })}`}
+          </h3>
           <ul className="posting-times-list">
             {times.map((one) => (
               <li key={one}>
