@@ -269,7 +269,11 @@ function ElementFrame({
     if (isEditing) return event.stopPropagation()
     event.preventDefault()
     event.stopPropagation()
-    if (event.shiftKey) return commands.toggleSelect(id)
+    if (event.shiftKey) {
+      // The next key means what is selected: "Delete" would take the slide or the letters that had the keyboard.
+      if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+      return commands.toggleSelect(id)
+    }
     const wasSelected = selectedId === id && multi.length === 0
     const isClickAgain = isText && wasSelected && !box.locked && event.pointerType !== 'touch'
     press.current = { pointerId: event.pointerId, x: event.clientX, y: event.clientY, isClickAgain }
