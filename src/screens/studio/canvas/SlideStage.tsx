@@ -41,6 +41,7 @@ import { themeTextAt } from '../../../render/legacy-slides.ts'
 import { fontLoadRevision, measureContext } from '../../../render/page-fonts.ts'
 import { SlideCanvas } from '../../../render/SlideCanvas.tsx'
 import { isNewText } from '../deck-operations.ts'
+import { leaveStrip } from '../editor-shortcuts.ts'
 import type { Editor } from '../editor-state.ts'
 import { fitElementFrame, textLength, writeElementText } from '../element-texts.ts'
 import { turnElement } from './element-gesture.ts'
@@ -392,6 +393,7 @@ function SelectionChrome({ editor, slide, box, scale, begin }: FrameProps): JSX.
   const grab = (event: PointerEvent, mode: GestureMode) => {
     event.preventDefault()
     event.stopPropagation()
+    leaveStrip()
     begin(event, id, mode)
   }
   const turned = (event: KeyboardEvent) => {
