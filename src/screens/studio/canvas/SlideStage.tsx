@@ -272,7 +272,7 @@ function ElementFrame({
     event.stopPropagation()
     if (event.shiftKey) {
       // The next key means what is selected: "Delete" would take the slide or the letters that had the keyboard.
-      if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+      event.currentTarget.closest<HTMLElement>('.canvas-viewport')?.focus({ preventScroll: true })
       return commands.toggleSelect(id)
     }
     const wasSelected = selectedId === id && multi.length === 0
