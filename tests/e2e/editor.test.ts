@@ -295,6 +295,21 @@ test('by keyboard, the way to what a button opens leads past the slide, and Dele
   await page.keyboard.press('Control+a')
   await page.keyboard.press('Delete')
   await onSlide(page, 'lamp').waitFor({ state: 'detached' })
+
+  await undo(page).click()
+  await page.locator('.film-thumb').first().click()
+  for (const id of ['lamp', 'chair']) await onSlide(page, id).click({ modifiers: ['Shift'] })
+  await page.keyboard.press('Delete')
+  await onSlide(page, 'chair').waitFor({ state: 'detached' })
+  expect(await page.locator('.film-thumb').count()).toBe(2)
+
+  // A copied slide has its heading selected.
+  await page.locator('.film-thumb').first().click()
+  await page.keyboard.press('Control+d')
+  await drag(page, page.locator('.stage-handle[data-handle="e"]'), { x: -30, y: 0 })
+  await page.keyboard.press('Delete')
+  await onSlide(page, 'title').waitFor({ state: 'detached' })
+  expect(await page.locator('.film-thumb').count()).toBe(3)
   expect(complaints).toEqual([])
 })
 

@@ -41,6 +41,7 @@ import { themeTextAt } from '../../../render/legacy-slides.ts'
 import { fontLoadRevision, measureContext } from '../../../render/page-fonts.ts'
 import { SlideCanvas } from '../../../render/SlideCanvas.tsx'
 import { isNewText } from '../deck-operations.ts'
+import { leaveStrip } from '../editor-shortcuts.ts'
 import type { Editor } from '../editor-state.ts'
 import { fitElementFrame, textLength, writeElementText } from '../element-texts.ts'
 import { turnElement } from './element-gesture.ts'
@@ -269,7 +270,11 @@ function ElementFrame({
     if (isEditing) return event.stopPropagation()
     event.preventDefault()
     event.stopPropagation()
-    if (event.shiftKey) return commands.toggleSelect(id)
+    if (event.shiftKey) {
+      // The next key means what is selected: "Delete" would take the slide or the letters that had the keyboard.
+      event.currentTarget.closest<HTMLElement>('.canvas-viewport')?.focus({ preventScroll: true })
+      return commands.toggleSelect(id)
+    }
     const wasSelected = selectedId === id && multi.length === 0
     const isClickAgain = isText && wasSelected && !box.locked && event.pointerType !== 'touch'
     press.current = { pointerId: event.pointerId, x: event.clientX, y: event.clientY, isClickAgain }
@@ -388,6 +393,7 @@ function SelectionChrome({ editor, slide, box, scale, begin }: FrameProps): JSX.
   const grab = (event: PointerEvent, mode: GestureMode) => {
     event.preventDefault()
     event.stopPropagation()
+    leaveStrip()
     begin(event, id, mode)
   }
   const turned = (event: KeyboardEvent) => {
