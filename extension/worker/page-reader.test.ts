@@ -45,18 +45,23 @@ test.each([
   { shown: 'an empty post', posts: [{ caption: '', slides: [], ...noNumbers }], loads: 1 },
   // Loaded again, it might ask for one more check.
   { shown: 'posts', posts: [{ caption: 'High tide', slides: [], ...noNumbers }], loads: 0 },
+  // It may never come to its end, and nothing can be read there before that.
+  { shown: 'no end of its loading', status: 'loading', loads: 1 },
 ])(
   'whoever goes on with a search has a page that shows $shown loaded anew $loads times',
-  async ({ posts, loads }) => {
+  async ({ posts, status = 'complete', loads }) => {
     const opened: string[] = []
-    const tab = { id: 1, url: `${site}/@a`, status: 'complete' }
+    const tab = { id: 1, url: `${site}/@a`, status }
     const reader = createPageReader({
       browser: {
         tabs: {
           get: async () => tab,
-          update: async (_id: number, { url }: { url: string }) => opened.push(url),
+          update: async (_id: number, { url }: { url: string }) => {
+            opened.push(url)
+            tab.status = 'complete'
+          },
         },
-        scripting: { executeScript: async () => [{ result: { posts } }] },
+        scripting: { executeScript: async () => (posts ? [{ result: { posts } }] : new Promise(() => {})) },
       } as never,
       bridge: {} as never,
       session: createWorkerSession(),

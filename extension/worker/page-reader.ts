@@ -166,10 +166,10 @@ export function createPageReader({ browser, bridge, session, timing }: PageReade
    * check. A wall, or a page that never came, stands there until it is loaded again.
    */
   async function shows(tab: number, url: string): Promise<boolean> {
-    const { url: current = '', pendingUrl } = await tabOf(tab)
+    const { url: current = '', pendingUrl, status } = await tabOf(tab)
     if (!samePage(pendingUrl || current, url)) return false
-    if (pendingUrl || session.expectedPages.has(tab)) return true
-    const page = await read(tab).catch(() => null)
+    if (session.expectedPages.has(tab)) return true
+    const page = status === 'complete' ? await read(tab).catch(() => null) : null
     return page !== null && !page.blocked && !page.posts.every(isBlank)
   }
 

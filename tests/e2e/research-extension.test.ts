@@ -142,14 +142,18 @@ test('a link from before its creator was renamed leads to the post', async () =>
   expect(stored.body.slides).toHaveLength(post.slides)
 })
 
-test('a page that never loads ends the search', async () => {
+test('a page that never loads ends the search, and is loaded anew for whoever tries again', async () => {
   await browser.setHost({ patience: 0.1 })
   world.tiktok.treatments.set('/search', 'silent')
-  const id = await world.search({ keyword: oneQuery })
+  const id = await world.search({ keyword: `${oneQuery} kitchen`, minViews: 1 })
   await begin()
   const { events } = await world.reaches(id, 'error')
   expect(events.at(-1)?.text).toBe('TikTok-Seite lädt zu lange.')
   world.tiktok.treatments.clear()
+  await browser.setHost({ patience: 1 })
+  await world.steer(id, 'restart')
+  await begin()
+  await world.reaches(id, 'done')
 })
 
 test('a search whose page crashes while it is read goes on', async () => {

@@ -31,7 +31,7 @@ export interface ResearchWorld {
   found(id: string): Promise<any[]>
   pairingCode(): Promise<string>
   job(id: string): Promise<PublicResearchJob>
-  steer(id: string, action: 'cancel' | 'resume'): Promise<void>
+  steer(id: string, action: 'cancel' | 'resume' | 'restart'): Promise<void>
   /** Until the search is in this state. */
   reaches(id: string, status: PublicResearchJob['status']): Promise<PublicResearchJob>
   stop(): Promise<void>
