@@ -377,6 +377,15 @@ test('what another window saves while a save waits for its answer shows once tha
   expect(app.get().brandState?.drafts).toMatchObject([{ updatedAt: '2' }])
 })
 
+test('what another window saves while a slideshow is read for this one shows at once', async () => {
+  ends.push(followStoredDraft(app))
+  const newer = { ...aDraft('d1', ['Mine']), updatedAt: 'later' }
+  service['drafts/d1'] = () => newer
+  app.commands.placeDrafts([newer])
+  app.commands.loadDraft(aDraft('d1', ['Old']))
+  await expect.poll(titles).toEqual(['Mine'])
+})
+
 test('what another window saves while texts are written anew stays, beside the new ones', async () => {
   ends.push(followStoredDraft(app))
   app.commands.loadDraft(aDraft('d1', ['One', 'Two']))

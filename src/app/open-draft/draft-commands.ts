@@ -59,11 +59,8 @@ export function createDraftCommands(app: AppController): DraftCommands {
 
   function loadDraft(draft: Draft): void {
     const translation = { status: translating.has(draft.id) ? 'running' : 'idle' } as const
-    replaceEditor(app, draft.id, { ...storedFields(app, draft), translation })
-    changeDraft(app, app.get().draft.editor, {
-      savedSignature: openDraftSignature(app.get()),
-      stored: draft,
-    })
+    replaceEditor(app, draft.id, { ...storedFields(app, draft), translation, stored: draft })
+    changeDraft(app, app.get().draft.editor, { savedSignature: openDraftSignature(app.get()) })
     const kept = unsavedFor(device, draft.id, draft)
     if (!kept) return
     adoptUnsaved(device, draft.id)

@@ -13,6 +13,7 @@ const IN_TRASH = 'open-draft-in-trash'
  */
 export function followStoredDraft(app: AppController): () => void {
   let seen = app.get().brandState
+  let { editor } = app.get().draft
   /** It is no longer among those edited last. */
   let missed: DraftCard | undefined
   /** Saved elsewhere while the open draft was busy: it shows as soon as it can. */
@@ -46,7 +47,9 @@ export function followStoredDraft(app: AppController): () => void {
     void joinAwaited()
     const { brandState, draft, pendingTrash } = app.get()
     // The translation comes with its answer, as a step that can be undone.
-    if (brandState === seen || isTranslated(app.get())) return
+    // One that was read before others saved it is older than its card.
+    if ((brandState === seen && draft.editor === editor) || isTranslated(app.get())) return
+    editor = draft.editor
     const isOpen = ({ id }: DraftCard) => id === draft.draftId
     const known = isSnapshot(brandState)
       ? undefined

@@ -47,6 +47,8 @@ export function joinSlide({ base, mine, theirs }: Versions<unknown>, mineWins: M
     const note = join({ base: before[field], mine: joined[field], theirs: other[field] }, Object.is)
     if (note !== BOTH_CHANGED) joined[field] = note
   }
+  // Whoever takes their own photo back waits again for the one that it stood in for.
+  if (before.image && !recordOf(mine).image) joined.imagePending = recordOf(mine).imagePending
   for (const field of SLIDE_FIELDS) {
     const own = joined[field]
     joined[field] = join({ base: before[field], mine: own, theirs: other[field] }, (one, another) =>

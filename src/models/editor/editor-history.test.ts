@@ -188,6 +188,13 @@ const others = [
     gives: [slide('One', { videoDurationSeconds: 3 })],
   },
   {
+    name: 'the place that waits for an AI picture, which came while a photo was there',
+    before: [slide('One', { imagePending: 'c1:0' })],
+    after: [slide('One', { imagePending: 'c1:0', image: '/media/own.png' })],
+    theirs: [slide('One', { image: '/media/own.png' })],
+    gives: [slide('One', { imagePending: 'c1:0' })],
+  },
+  {
     name: 'the only slide that is left',
     before: [one],
     after: [one, two],
