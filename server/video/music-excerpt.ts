@@ -8,7 +8,7 @@ import { soundInput } from '../core/outside-sound.ts'
 import { fileDigest } from './export-renderer.ts'
 import { ffmpegPath, type RunTool } from './media-tools.ts'
 import { QUIETLY } from './picture-pass.ts'
-import { createSharedWork, readIfThere, signatureOf } from './render-cache.ts'
+import { createSharedWork, readNotes, signatureOf } from './render-cache.ts'
 
 const version = 'dividaro-music-excerpt-v1'
 
@@ -68,7 +68,7 @@ export function normalizedMusic({ outputRoot, source, inputs, run }: ExcerptRequ
   const record = join(folder, `${signature}.json`)
 
   return sharedWork(path, async () => {
-    const known = JSON.parse((await readIfThere(record)) ?? '{}')
+    const known = await readNotes(record)
     if (known.version === version && known.signature === signature) {
       if ((await fileDigest(path).catch(() => '')) === known.sha256) return { path, signature, reused: true }
     }

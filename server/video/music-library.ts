@@ -151,7 +151,8 @@ export function createMusicLibrary({
     if (digestOf(bytes) !== track.sha256) {
       throw new AppError('Die Musikquelle hat sich geändert. Die Freigabe muss neu geprüft werden.')
     }
-    await writeFileAtomically(assetPath, bytes)
+    // One that a power cut has damaged is refused for good.
+    await writeFileAtomically(assetPath, bytes, { flush: true })
     return { bytes, assetPath }
   }
 

@@ -87,9 +87,15 @@ describe('the video of a slideshow', () => {
 
   test('plays a piece of its own without a track', { timeout: 100_000 }, async () => {
     const two = { imagePaths: imagePaths.slice(0, 2), imageHashes: imageHashes.slice(0, 2) }
-    const video = await renderSlideshowVideo({ ...two, slides: slides.slice(0, 2), outputRoot, music: null })
+    const request = { ...two, slides: slides.slice(0, 2), outputRoot, music: null }
+    const video = await renderSlideshowVideo(request)
     expect(video.music).toMatchObject({ kind: 'original-procedural-composition' })
     expect((await probeFilm(video.videoPath)).streams[1]).toMatchObject({ codec_name: 'aac', channels: 2 })
+
+    // A power cut may empty what was noted beside the video and its music.
+    const files = await readdir(outputRoot, { recursive: true })
+    for (const name of files) if (name.endsWith('.json')) await writeFile(join(outputRoot, name), '')
+    expect((await renderSlideshowVideo(request)).videoSHA256).toBe(video.videoSHA256)
   })
 
   test('refuses what was changed after the review', async () => {

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { readFile, rename, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { JsonRecord } from '../../src/models/core/json.ts'
+import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import type { PublishingVideo, VideoCheck } from '../../src/models/video/publishing-video.ts'
 import { writeFileAtomically } from '../core/atomic-file.ts'
 import { fileDigest } from './export-renderer.ts'
@@ -15,25 +15,28 @@ export function signatureOf(inputs: object): string {
   return createHash('sha256').update(JSON.stringify(inputs)).digest('hex')
 }
 
-/** A file's content; null when there is none. */
-export async function readIfThere(path: string): Promise<string | null> {
-  return readFile(path, 'utf8').catch((error) => {
-    if (error.code === 'ENOENT') return null
+/** What was noted beside a finished file. It is made anew where that is missing, or a power cut has left half of it. */
+export async function readNotes(path: string): Promise<JsonRecord> {
+  const text = await readFile(path, 'utf8').catch((error) => {
+    if (error.code === 'ENOENT') return ''
     throw error
   })
+  try {
+    return recordOf(JSON.parse(text))
+  } catch {
+    return {}
+  }
 }
 
 /** The finished video of a signature, if it still is what its manifest says. */
 export async function intactRender(outputRoot: string, signature: string): Promise<PublishingVideo | null> {
   const folder = join(outputRoot, signature)
-  const text = await readIfThere(join(folder, manifestName))
-  if (text === null) return null
-  const manifest = JSON.parse(text) as PublishingVideo
+  const manifest = (await readNotes(join(folder, manifestName))) as unknown as PublishingVideo
+  if (manifest.signature !== signature) return null
   // Its own path is that of the day it was rendered: the library may have been moved since.
   const videoPath = join(folder, videoName)
   const digest = await fileDigest(videoPath).catch(() => '')
-  const isIntact = manifest.signature === signature && manifest.videoSHA256 === digest
-  return isIntact ? { ...manifest, videoPath } : null
+  return manifest.videoSHA256 === digest ? { ...manifest, videoPath } : null
 }
 
 /** Gives a checked video its name and describes it. */

@@ -53,7 +53,7 @@ export function createVoiceOvers({ mediaDir, ffprobe }: VoiceOversOptions): Voic
         throw new AppError('Datei zu groß (max. 80 MB).')
       const fileId = randomUUID()
       const file = `vo-${fileId}${extension}`
-      await writeFileAtomically(join(mediaDir, file), bytes)
+      await writeFileAtomically(join(mediaDir, file), bytes, { flush: true })
       try {
         const durationMs = await probeDuration(join(mediaDir, file), { ffprobe })
         return { fileId, name: clipText(name, 120), durationMs, media: `/media/${file}` }
