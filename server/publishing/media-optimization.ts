@@ -125,7 +125,7 @@ async function writeOnce(
   existing: () => Promise<Buffer>,
 ): Promise<Buffer | undefined> {
   try {
-    await writeFile(path, bytes, { flag: 'wx', mode: 0o600 })
+    await writeFile(path, bytes, { flag: 'wx', mode: 0o600, flush: true })
     return undefined
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error

@@ -77,8 +77,9 @@ export async function withNewId<Result>(
   }
 }
 
+/** Waits for the disk, as the post's record does: a planned post without its pictures can't be sent. */
 export async function writeNewFile(path: string, bytes: Uint8Array): Promise<void> {
-  await writeFile(path, bytes, { flag: 'wx', mode: 0o600 })
+  await writeFile(path, bytes, { flag: 'wx', mode: 0o600, flush: true })
 }
 
 export function hashOf(value: unknown): string {

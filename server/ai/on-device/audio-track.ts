@@ -38,6 +38,8 @@ export async function audioFor(
   return track
 }
 
+/** A power cut may empty a track. */
 async function isFile(path: string): Promise<boolean> {
-  return (await stat(path).catch(() => null))?.isFile() === true
+  const info = await stat(path).catch(() => null)
+  return info?.isFile() === true && info.size > 0
 }

@@ -238,6 +238,12 @@ describe('captions of a voice', () => {
     expect(await readdir(join(data, 'ai/on-device-audio'))).toEqual([])
     await convert('exit 0')
     expect((await transcribe({ media: '/media/film.mp4' })).body.source).toBe('film.m4a')
+
+    // As a power cut leaves it.
+    const track = join(data, 'ai/on-device-audio/film.m4a')
+    await writeFile(track, '')
+    await transcribe({ media: '/media/film.mp4' })
+    expect(await readFile(track, 'utf8')).toBe('sound\n')
     await convert('exit 1')
     expect((await transcribe({ media: '/media/film.mp4' })).status).toBe(200)
   })
