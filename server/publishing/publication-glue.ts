@@ -114,6 +114,7 @@ function shortState(
     authFailure: work.authFailure === true,
     ...(work.cancelled === true ? { cancelled: true } : {}),
     ...(work.stopping === true ? { stopping: true } : {}),
+    ...(work.uploadedBefore === true ? { uploadedBefore: true } : {}),
     waitingReason: work.waitingReason,
     reconcileRequired: work.reconcileRequired,
     originalPublicationId: publicationId === listedId ? null : listedId,

@@ -189,6 +189,7 @@ export function createShortWork(parts: ShortWorkParts) {
       provider,
       videoUrl: addressOf({ ...result, youtubeChannelId }),
       ...(isPending ? { uploadedAt: now() } : {}),
+      ...(result.publicationId === publicationId ? {} : { uploadedBefore: true }),
       error: result.error ?? null,
       retry: result.retry === true,
       reconcileRequired: result.reconcileRequired,

@@ -66,6 +66,8 @@ export interface WorkRecord {
   provider?: JsonRecord | null
   videoUrl?: string | null
   uploadedAt?: string
+  /** Its video was on YouTube before, for another publication, and wasn't uploaded again. */
+  uploadedBefore?: boolean
   error?: string | null
   reconcileRequired?: boolean
   failurePhase?: 'before-upload' | 'during-upload' | null
@@ -96,6 +98,7 @@ export function publicRecord(record: Readonly<WorkRecord>) {
     videoSHA256: record.videoSHA256 ?? null,
     providerVideoId: record.providerVideoId ?? null,
     videoUrl: record.videoUrl ?? null,
+    ...(record.uploadedBefore ? { uploadedBefore: true } : {}),
     provider: record.provider ?? null,
     error: record.error ?? null,
     retry: record.retry === true,

@@ -92,6 +92,18 @@ test('damaged records stop every Short, and lists go on showing what they held',
   expect(youtube.videos).toEqual([])
 })
 
+test('a second post with the same video says that YouTube had it already', async () => {
+  const room = await openRoom()
+  for (const uploadedBefore of [undefined, true]) {
+    const post = room.publication({ imageHashes: ['1', '2'] })
+    await room.workflow.enqueue(post.id)
+    release(room, post)
+    await expect.poll(() => statusOf(room, post)).toBe('published')
+    expect(room.workflow.status(post.id)?.uploadedBefore).toBe(uploadedBefore)
+  }
+  expect(youtube.videos).toHaveLength(1)
+})
+
 test('beside other channels, the video is made while they are sent, and uploaded when they are done', async () => {
   const room = await openRoom()
   const publication = room.publication(

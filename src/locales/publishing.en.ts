@@ -19,6 +19,7 @@ const texts: Readonly<Record<string, string>> = {
   'Slides schon gepostet': 'Slides already posted',
   'Einer der Kanäle hat diese Slides schon.': 'One of the channels already has these slides.',
   'Andere Kanäle wählen': 'Choose other channels',
+  'YouTube hatte dieses Video schon. Es wurde nicht noch einmal hochgeladen.': 'YouTube already had this video. It was not uploaded again.',
   '{platform} hat diese Slides schon': '{platform} already has these slides',
   'Entwurf gelöscht': 'Draft deleted',
   'Entwurf wiederherstellen': 'Restore draft',

@@ -209,6 +209,11 @@ export function ChannelResultRow({
           )}
         </p>
       )}
+      {row.state.uploadedBefore && status?.state === 'succeeded' && (
+        <p className="result-row-news">
+          {t('YouTube hatte dieses Video schon. Es wurde nicht noch einmal hochgeladen.')}
+        </p>
+      )}
       {(problem || news) && (
         <p className="result-row-news" role={problem ? 'alert' : 'status'}>
           {t(problem || news)}

@@ -19,6 +19,8 @@ export interface ListedChannel extends ChannelRecord {
   postId?: string | null
   /** YouTube only: what its newest Short was approved as. */
   fingerprint?: string | null
+  /** YouTube only: its video was there before, and wasn't uploaded again. */
+  uploadedBefore?: boolean
 }
 
 export interface ListedAccount extends Partial<AccountTarget> {
