@@ -92,11 +92,17 @@ async function addSignIn(): Promise<void> {
 test('a channel is connected in the settings, with Google in another browser', async () => {
   await page.goto(`${service.url}/#settings?section=accounts`)
   const row = page.locator('[data-platform=youtube]')
-  const { granted } = youtube.treatment
+  const { granted, channels } = youtube.treatment
   youtube.treatment.granted = granted.slice(0, 1)
   await row.getByRole('button', { name: 'Connect' }).click()
   await row.getByText('Reconnect YouTube and allow uploads.').waitFor()
   youtube.treatment.granted = granted
+  youtube.treatment.channels = []
+  await row.getByRole('button', { name: 'Try again' }).click()
+  await row.getByRole('button', { name: 'Connect' }).click()
+  await row.getByText("Couldn't complete YouTube OAuth.").waitFor()
+  await row.getByText('Google account that your YouTube channel belongs to').waitFor()
+  youtube.treatment.channels = channels
   await row.getByRole('button', { name: 'Try again' }).click()
   await row.getByRole('button', { name: 'Connect' }).click()
   await row.getByRole('button', { name: 'Loma Mornings' }).click()
@@ -125,7 +131,6 @@ test('a channel is connected in the settings, with Google in another browser', a
   await page.reload()
   await row.getByText('Sign in again').waitFor()
   // Whoever is signed in to Google as somebody else doesn't post there unasked.
-  const { channels } = youtube.treatment
   youtube.treatment.channels = channels.slice(1)
   await row.getByRole('button', { name: 'Sign in', exact: true }).click()
   await row.getByRole('button', { name: 'Second channel' }).waitFor()

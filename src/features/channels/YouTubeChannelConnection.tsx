@@ -414,15 +414,21 @@ function Connection({
             {t(error)}
           </span>
           {flow?.status === 'error' && (
-            <Button
-              size="compact"
-              onClick={() => {
-                setFlow(null)
-                setError('')
-              }}
-            >
-              {t('Erneut versuchen')}
-            </Button>
+            <>
+              <Button
+                size="compact"
+                onClick={() => {
+                  setFlow(null)
+                  setError('')
+                }}
+              >
+                {t('Erneut versuchen')}
+              </Button>
+              {/* Many people have a Google account without a channel. */}
+              <p className="youtube-note">
+                {t('Melde dich mit dem Google-Konto an, zu dem dein YouTube-Kanal gehört.')}
+              </p>
+            </>
           )}
         </div>
       )}

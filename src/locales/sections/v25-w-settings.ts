@@ -142,6 +142,7 @@ export default {
   'Kontoverbindung konnte im Hintergrund nicht geprüft werden.': "Couldn't check the account connection in the background.",
   // Desktop shell
   'YouTube OAuth konnte nicht gestartet werden.': "Couldn't start YouTube OAuth.",
+  'Melde dich mit dem Google-Konto an, zu dem dein YouTube-Kanal gehört.': 'Sign in with the Google account that your YouTube channel belongs to.',
   'Ungültige YouTube OAuth-Antwort.': 'Invalid YouTube OAuth response.',
   'Das ist kein Pinterest-Board-Link.': "That's not a Pinterest board link.",
   // Desktop shell: start-up, splash and the About panel
