@@ -310,6 +310,15 @@ test('by keyboard, the way to what a button opens leads past the slide, and Dele
   await page.keyboard.press('Delete')
   await onSlide(page, 'title').waitFor({ state: 'detached' })
   expect(await page.locator('.film-thumb').count()).toBe(3)
+
+  // Whoever deletes a slide with the mouse goes on with the next one by keyboard, and empties no heading.
+  await page.locator('.film-item').first().hover()
+  await page.getByRole('button', { name: 'Actions for slide 1' }).click()
+  await page.getByRole('menuitem', { name: 'Delete slide' }).click()
+  await expect.poll(() => page.locator('.film-thumb:focus').count()).toBe(1)
+  await page.waitForTimeout(300)
+  await page.keyboard.press('Delete')
+  await expect.poll(() => page.locator('.film-thumb').count()).toBe(1)
   expect(complaints).toEqual([])
 })
 
@@ -511,6 +520,32 @@ test('on a phone, Tab to a text brings up its tools, Escape puts them away, and 
   await page.setViewportSize({ width: 683, height: 384 })
   await page.getByRole('button', { name: 'More draft actions' }).click()
   await page.getByRole('menuitem', { name: 'Download all slides' }).waitFor()
+})
+
+test('two fingers zoom the photo that is being cropped, and not the slide', async () => {
+  const title = 'Closer'
+  const { page } = await openShow(title, { width: 390, height: 844 })
+  await page.getByRole('button', { name: 'Crop' }).click()
+  await page.locator('.crop-thirds').waitFor()
+  const before = await cornerOf(page.locator('.slide-stage'))
+  const [x, y] = [before.x + before.width / 2, before.y + before.height / 2]
+  const screen = await page.context().newCDPSession(page)
+  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', apart?: number) =>
+    screen.send('Input.dispatchTouchEvent', {
+      type,
+      touchPoints: apart
+        ? [
+            { x: x - apart / 2, y, id: 0 },
+            { x: x + apart / 2, y, id: 1 },
+          ]
+        : [],
+    })
+  await touch('touchStart', 80)
+  for (const apart of [100, 130, 160]) await touch('touchMove', apart)
+  await touch('touchEnd')
+  await page.getByRole('button', { name: 'Done' }).click()
+  await stored(title, ([slide]) => slide?.design?.imageCrop?.zoom).toBeCloseTo(2, 1)
+  expect(await cornerOf(page.locator('.slide-stage'))).toEqual(before)
 })
 
 test('wrong input changes nothing, and what is made while the service is away is saved later', async () => {

@@ -173,7 +173,10 @@ function slideMenuItems(
       shortcut: '⌫',
       danger: true,
       disabled: count < 2,
-      onSelect: () => commands.removeSlide(place()),
+      onSelect: () => {
+        commands.removeSlide(place())
+        focusShown()
+      },
     },
   ]
 }

@@ -14,6 +14,7 @@ import { isModalOpen } from '../../../kit/modal-stack.ts'
 import { isTextEntry } from '../../../kit/text-entry.ts'
 import { imageFrame, imagePlacementInFrame, panCrop, zoomCrop } from '../../../models/slide/photo-crop.ts'
 import type { PhotoCrop } from '../../../models/slide/slide-types.ts'
+import { followTwoFingers, type Point } from './two-fingers.ts'
 
 /** Moves and zooms the photo inside its frame on the slide. */
 export function CropOverlay({
@@ -52,24 +53,30 @@ export function CropOverlay({
     if (target instanceof HTMLButtonElement || (isTextEntry(target) && !isSlider)) return
     takeKey(event, onDone)
   })
+  const zoomFrom = useEffectEvent((start: PhotoCrop, factor: number, { clientX, clientY }: Point) => {
+    const rect = frameElement.current?.getBoundingClientRect()
+    if (!photo || !rect) return
+    const anchor = { ax: (clientX - rect.left) / rect.width, ay: (clientY - rect.top) / rect.height }
+    onChange(zoomCrop(start, factor, photo.width, photo.height, rect.width, rect.height, anchor))
+  })
   const turned = useEffectEvent((event: WheelEvent) => {
     event.preventDefault()
     event.stopPropagation()
-    const rect = frameElement.current?.getBoundingClientRect()
-    if (!photo || !rect) return
-    const factor = Math.exp(-event.deltaY * (event.ctrlKey ? 0.01 : 0.0025))
-    const anchor = {
-      ax: (event.clientX - rect.left) / rect.width,
-      ay: (event.clientY - rect.top) / rect.height,
-    }
-    onChange(zoomCrop(crop, factor, photo.width, photo.height, rect.width, rect.height, anchor))
+    zoomFrom(crop, Math.exp(-event.deltaY * (event.ctrlKey ? 0.01 : 0.0025)), event)
+  })
+  const pinched = useEffectEvent(() => {
+    const start = crop
+    drag.current = null
+    return (factor: number, between: Point) => zoomFrom(start, factor, between)
   })
   useEffect(() => {
     const element = overlay.current
     element?.addEventListener('wheel', turned, { passive: false })
+    const leaveFingers = element && followTwoFingers(element, () => pinched())
     window.addEventListener('keydown', keyPressed, true)
     return () => {
       element?.removeEventListener('wheel', turned)
+      leaveFingers?.()
       window.removeEventListener('keydown', keyPressed, true)
     }
   }, [])

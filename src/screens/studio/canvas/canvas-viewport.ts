@@ -12,6 +12,7 @@ import { isTextEntry } from '../../../kit/text-entry.ts'
 import { clamp } from '../../../models/core/numbers.ts'
 import { SLIDE_WIDTH } from '../../../models/slide/render-formats.ts'
 import { CANVAS_AREA } from '../editor-shortcuts.ts'
+import { followTwoFingers, type Point } from './two-fingers.ts'
 
 /*
  * Zoom 1 fits the slide into the stage; percentages say how large its 1080 pixels are shown.
@@ -46,7 +47,7 @@ export function stepZoom(zoom: number, direction: 1 | -1, fitWidth: number): num
 }
 
 export interface ViewportCommands {
-  zoomTo(zoom: number, point?: { clientX: number; clientY: number }): void
+  zoomTo(zoom: number, point?: Point): void
   fit(): void
   actual(): void
   zoomIn(): void
@@ -155,19 +156,9 @@ export function useCanvasViewport({
     const rate = event.ctrlKey && !event.metaKey ? 0.01 : 0.0025
     commands.zoomTo(zoom * Math.exp(-event.deltaY * rate), event)
   })
-  const pinch = useRef<{ distance: number; zoom: number } | null>(null)
-  const touched = useEffectEvent((event: TouchEvent) => {
-    const [one, other] = event.touches
-    if (!one || !other) {
-      pinch.current = null
-      return
-    }
-    event.preventDefault()
-    const distance = Math.hypot(one.clientX - other.clientX, one.clientY - other.clientY)
-    pinch.current ??= { distance: Math.max(1, distance), zoom }
-    const { current: start } = pinch
-    const point = { clientX: (one.clientX + other.clientX) / 2, clientY: (one.clientY + other.clientY) / 2 }
-    if (event.type === 'touchmove') commands.zoomTo((start.zoom * distance) / start.distance, point)
+  const pinched = useEffectEvent(() => {
+    const start = zoom
+    return (factor: number, between: Point) => commands.zoomTo(start * factor, between)
   })
   const spacePressed = useEffectEvent((event: KeyboardEvent) => {
     if (event.code !== 'Space' || event.metaKey || event.ctrlKey || event.altKey) return
@@ -185,15 +176,14 @@ export function useCanvasViewport({
     const letGo = (event: Event) => {
       if (!(event instanceof KeyboardEvent) || event.code === 'Space') setPanning(false)
     }
-    const touches = ['touchstart', 'touchmove', 'touchend', 'touchcancel'] as const
+    const leaveFingers = followTwoFingers(view, () => pinched())
     view.addEventListener('wheel', wheelTurned, { passive: false })
-    for (const type of touches) view.addEventListener(type, touched, { passive: false })
     window.addEventListener('keydown', spacePressed)
     window.addEventListener('keyup', letGo)
     window.addEventListener('blur', letGo)
     return () => {
       view.removeEventListener('wheel', wheelTurned)
-      for (const type of touches) view.removeEventListener(type, touched)
+      leaveFingers()
       window.removeEventListener('keydown', spacePressed)
       window.removeEventListener('keyup', letGo)
       window.removeEventListener('blur', letGo)
