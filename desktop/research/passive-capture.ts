@@ -38,6 +38,8 @@ export interface ResearchApiStore {
   /** Completes what was read off a page. */
   enrich(reading: unknown, address: string): unknown
   searchState(keyword: string): SearchDataState | null
+  /** A page that is loaded anew lists its search from the beginning. */
+  beginSearch(address: string): void
   size(): number
   /** A creator's latest posts, in the order of their profile. */
   latest(handle: string): GridRow[]
@@ -152,6 +154,7 @@ export function createResearchApiStore({
       const entry = searches.get(keyOf(keyword))
       return entry ? { version: entry.version, hasMore: entry.hasMore, count: entry.ids.length } : null
     },
+    beginSearch: (address) => void searches.delete(keyOf(new URL(address).searchParams.get('q'))),
     size: () => items.size,
     latest: (handle) => grids.get(handle.toLowerCase()) ?? [],
   }

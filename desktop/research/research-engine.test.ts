@@ -88,6 +88,23 @@ test("the program's own worker takes the numbers from what the platform answers,
   expect((await world.job(id)).events.at(-1)?.text).toContain('3 mit Vorschau, 3 Top-Kandidaten')
 })
 
+test('a topic that is searched again later is read to the end of its list, not to where it was known', async () => {
+  const bread = Array.from({ length: 40 }, (_, index) =>
+    aLibraryPost(100 + index, { handle: 'baker', caption: 'Sourdough #bread' }),
+  )
+  /** Leaves nothing to search for but this. */
+  const searchFor = async (topic: string) => {
+    const id = await world.search({ keyword: `pov before quote day myth meme ${topic}`, minViews: 1 })
+    await engine.runUserInitiated()
+    return world.found(id)
+  }
+  world.tiktok.posts.push(...bread.slice(0, 24))
+  expect(await searchFor('bread')).toHaveLength(24)
+  world.tiktok.posts.push(...bread.slice(24))
+  await searchFor('kitchen')
+  expect(await searchFor('bread')).toHaveLength(40)
+})
+
 test('a pasted link brings one post and its creator; a creation gets every slide', async () => {
   const [pasted, template] = [posts[2]!, posts[3]!]
   const linkTo = ({ handle, id }: typeof pasted) => `https://tiktok.com/@${handle}/photo/${id}?is_copy_url=1`

@@ -209,8 +209,15 @@ test('a search on the platform is followed, stopped and found again; a narrowed 
   await page.getByRole('button', { name: /^Filters/ }).click()
   const panel = page.getByRole('dialog', { name: 'Filters' })
   await panel.getByText('100K').click()
-  await panel.getByRole('textbox', { name: 'Saved search name' }).fill('Big mornings')
-  await panel.getByRole('button', { name: 'Save search' }).click()
+  const name = panel.getByRole('textbox', { name: 'Saved search name' })
+  for (const text of ['Small mornings', 'Big mornings']) {
+    await name.fill(text)
+    await panel.getByRole('button', { name: 'Save search' }).click()
+    await panel.getByRole('button', { name: 'Update search' }).waitFor()
+  }
+  // The one that is named goes, whichever was saved last.
+  await name.fill('Small mornings')
+  await panel.getByRole('button', { name: 'Remove' }).click()
   await page.keyboard.press('Escape')
   await page.getByRole('button', { name: 'Remove filter: 100K+ views' }).click()
 

@@ -11,8 +11,6 @@ import type { DiscoverPage } from './use-discover-view.ts'
 import type { Research } from './use-research.ts'
 
 export interface SavedSearches extends StoredSearches {
-  /** The chosen one; empty for none. */
-  selected: string
   name: string
   setName: (name: string) => void
   /** What has just happened, as a German text with its values. */
@@ -20,7 +18,7 @@ export interface SavedSearches extends StoredSearches {
   clearStatus: () => void
   save: () => void
   load: (id: string | undefined) => void
-  remove: () => void
+  remove: (id: string) => void
 }
 
 const noStatus = { text: '', name: '' }
@@ -31,7 +29,6 @@ export function useSavedSearches(
   research: Research,
 ): SavedSearches {
   const [stored, setStored] = useState(() => loadDiscoveryPresets(storage))
-  const [selected, setSelected] = useState('')
   const [name, setName] = useState('')
   const [status, setStatus] = useState(noStatus)
   const [problem, setProblem] = useState('')
@@ -68,7 +65,6 @@ export function useSavedSearches(
   return {
     ...stored,
     error: problem || stored.error,
-    selected,
     name,
     setName,
     status,
@@ -83,7 +79,6 @@ export function useSavedSearches(
         return next.presets
       }, 'Die Suche konnte nicht gespeichert werden.')
       if (!isSaved || !saved) return
-      setSelected(saved.id)
       setName(saved.name)
       setStatus({ text: '„{v0}“ gespeichert.', name: saved.name })
     },
@@ -92,7 +87,6 @@ export function useSavedSearches(
       if (!preset || research.task.active || research.task.submitting) return
       research.apply(preset.query, preset.query)
       change({ ...preset.filters, page: 1 })
-      setSelected(preset.id)
       setName(preset.name)
       setProblem('')
       setStatus({
@@ -100,13 +94,12 @@ export function useSavedSearches(
         name: preset.name,
       })
     },
-    remove() {
+    remove(id) {
       const isRemoved = alter(
-        (presets) => presets.filter(({ id }) => id !== selected),
+        (presets) => presets.filter((preset) => preset.id !== id),
         'Die Suche konnte nicht entfernt werden.',
       )
       if (!isRemoved) return
-      setSelected('')
       setName('')
       setStatus({ text: 'Gespeicherte Suche entfernt. Deine Slideshows bleiben erhalten.', name: '' })
     },

@@ -11,7 +11,7 @@ import {
   type PlatformInfo,
   type ResultPlatform,
 } from '../../models/results/result-types.ts'
-import type { ResultsFilters } from '../../models/results/results-model.ts'
+import { isForeignAccount, type ResultsFilters } from '../../models/results/results-model.ts'
 import type { ResultsState } from '../../models/results/results-state.ts'
 import { wayToNumbers } from '../../models/results/sync-status.ts'
 import { CHANNEL_SETTINGS } from './ResultsNotes.tsx'
@@ -116,7 +116,9 @@ export function ResultsEmptyState({
         text={
           isFiltered
             ? t('Wähle einen längeren Zeitraum oder eine andere Plattform.')
-            : t('Für diese Beiträge liefern die Plattformen noch keine Aufrufe.')
+            : // Those of another brand are told of above.
+              !state.posts.every(isForeignAccount) &&
+              t('Für diese Beiträge liefern die Plattformen noch keine Aufrufe.')
         }
         action={isFiltered && <Button onClick={onShowAll}>{t('Filter zurücksetzen')}</Button>}
       />

@@ -8,9 +8,9 @@ import type { SavedSearches } from '../use-saved-searches.ts'
 /** Keeps the current search under a name. */
 export function SaveSearchForm({ searches, query }: { searches: SavedSearches; query: string }): JSX.Element {
   const { t } = useLocale()
-  const { presets, writable, name, selected, error } = searches
+  const { presets, writable, name, error } = searches
   const comparable = (text: string) => text.trim().toLocaleLowerCase(getFormattingLocale())
-  const isKnown = presets.some((preset) => comparable(preset.name) === comparable(name))
+  const named = presets.find((preset) => comparable(preset.name) === comparable(name))
   return (
     <form
       className="save-search"
@@ -30,10 +30,10 @@ export function SaveSearchForm({ searches, query }: { searches: SavedSearches; q
       />
       <div className="save-search-actions">
         <Button type="submit" disabled={!writable || !name.trim() || !query.trim()}>
-          {t(isKnown ? 'Suche aktualisieren' : 'Suche speichern')}
+          {t(named ? 'Suche aktualisieren' : 'Suche speichern')}
         </Button>
-        {selected && (
-          <Button look="danger" disabled={!writable} onClick={searches.remove}>
+        {named && (
+          <Button look="danger" disabled={!writable} onClick={() => searches.remove(named.id)}>
             {t('Entfernen')}
           </Button>
         )}
