@@ -85,6 +85,7 @@ const surroundings = {
   ...(process.env.AI === 'keys'
     ? {}
     : { RADAREZ_AI_STUB: '1', RADAREZ_HOOK_LAB_STUB: '1', RADAREZ_TRANSLATE_STUB: '1' }),
+  RADAREZ_AUTOMATION_TICK_MS: '2000',
   RADAREZ_CODEX_BIN: chatgpt.binary,
   MOVED_CLOCK: clock,
   ...(process.env.TZ && { TZ: process.env.TZ }),
