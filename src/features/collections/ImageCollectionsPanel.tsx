@@ -28,7 +28,7 @@ export function ImageCollectionsPanel({
   const [openId, setOpenId] = useState('')
   /** Where the picker's pictures go; null while it is closed. */
   const [target, setTarget] = useState<string | null>(null)
-  const [notice, setNotice] = useState('')
+  const [latestImport, setLatestImport] = useState<PinImport | null>(null)
   const [naming, setNaming] = useState(false)
   const [seen, setSeen] = useState({ createRequest: 0, pinterestRequest: 0 })
   if (createRequest !== seen.createRequest || pinterestRequest !== seen.pinterestRequest) {
@@ -38,18 +38,11 @@ export function ImageCollectionsPanel({
   }
   const open = collections?.find(({ id }) => id === openId)
 
-  const imported = async ({ collection, added, failed }: PinImport) => {
+  const imported = async (answer: PinImport) => {
     setTarget(null)
     await reload()
-    setOpenId(collection.id)
-    setNotice(
-      [
-        t('{n} Bilder hinzugefügt.', { n: added }),
-        failed.length > 0 && t('{n} Bilder konnten nicht geladen werden.', { n: failed.length }),
-      ]
-        .filter(Boolean)
-        .join(' '),
-    )
+    setOpenId(answer.collection.id)
+    setLatestImport(answer)
   }
 
   return (
@@ -64,9 +57,11 @@ export function ImageCollectionsPanel({
           }}
         />
       )}
-      {notice && (
+      {latestImport && (
         <p className="collections-note" role="status">
-          {notice}
+          {t('{n} Bilder hinzugefügt.', { n: latestImport.added })}
+          {latestImport.failed.length > 0 &&
+            ` ${t('{n} Bilder konnten nicht geladen werden.', { n: latestImport.failed.length })}`}
         </p>
       )}
       {error && (
