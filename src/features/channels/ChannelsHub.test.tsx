@@ -92,3 +92,23 @@ test('a YouTube sign-in that ended while another page was open is offered again 
   await render(<ChannelsHub />)
   await expect.element(page.getByText('Erneut anmelden')).toBeVisible()
 })
+
+test('whoever’s keychain refuses a YouTube sign-in can begin another one at once', async () => {
+  const flow = { id: 'f', status: 'choosing-channel', channels: [{ id: 'UC1', title: 'Loma' }] }
+  const refusal = 'Der macOS-Schlüsselbund ist nicht verfügbar. Entsperre ihn und versuche es erneut.'
+  vi.stubGlobal('vazuvedDesktop', {
+    startYouTubeLogin: async () => ({ ...flow, status: 'authorizing' }),
+    getYouTubeOAuthStatus: async () => flow,
+    confirmYouTubeOAuth: () => Promise.reject(new Error(refusal)),
+    cancelYouTubeOAuth: async () => flow,
+  })
+  vi.stubGlobal('fetch', async (address: string) =>
+    Response.json(address.includes('youtube-accounts') ? { accounts: [] } : {}),
+  )
+  await render(<ChannelsHub />)
+  const row = page.getByRole('region', { name: 'YouTube' })
+  await row.getByRole('button', { name: 'Verbinden' }).click()
+  await expect.element(row.getByText(refusal)).toBeVisible()
+  await row.getByRole('button', { name: 'Erneut versuchen' }).click()
+  await expect.element(row.getByRole('button', { name: 'Verbinden' })).toBeEnabled()
+})

@@ -3,7 +3,7 @@ import { CircleAlert, Play } from 'lucide'
 import { type JSX, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { requestAutopilotCheck } from '../../clients/autopilot-client.ts'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
-import { endOfWork, isGone as isOver } from '../../clients/follow-work.ts'
+import { endOfWork } from '../../clients/follow-work.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { mayAsk } from '../../clients/may-ask.ts'
 import { useYouTubeNews } from '../../clients/use-youtube-accounts.ts'
@@ -27,7 +27,6 @@ import { Icon } from '../../kit/Icon.tsx'
 import type { MenuItem } from '../../kit/menu-items.ts'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { OutsideLink } from '../../kit/TextLink.tsx'
-import { messageOf } from '../../models/core/app-error.ts'
 import { recordOf } from '../../models/core/json.ts'
 import { PRODUCT_LINKS } from '../../models/product/product-info.ts'
 import { makeStatus } from '../../models/status/status.ts'
@@ -194,17 +193,18 @@ function Connection({
     const next = await load(true)
     if (next) onChange?.(selectedOf(next))
   }
-  const confirm = (flowId: string, channelId: string) =>
-    act(channelId, 'YouTube-Kanal konnte nicht verbunden werden.', async () => {
+  const confirm = (flowId: string, channelId: string) => {
+    const failure = 'YouTube-Kanal konnte nicht verbunden werden.'
+    return act(channelId, failure, async () => {
       try {
         await confirmYouTubeChannel(workspaceId, flowId, channelId)
       } catch (reason) {
-        // None of its channels can be chosen any more.
-        if (isOver(reason)) return fail(flowId, messageOf(reason))
-        throw reason
+        // Whatever it was, none of its channels can be chosen any more.
+        return fail(flowId, setupErrorMessage(reason, failure))
       }
       await finish()
     })
+  }
   const cancel = () => {
     if (!running) return
     void act('cancel', 'Anmeldung konnte nicht abgebrochen werden.', async () => {
