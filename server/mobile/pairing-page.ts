@@ -9,6 +9,9 @@ const texts = {
     connecting: 'Connecting to your Mac …',
     note: 'Your Mac stays on for AI, videos, and publishing.',
     noToken: 'On your Mac, open Settings → Phone access and scan the QR code.',
+    paste: 'On your Mac, open Settings → Phone access, copy the address there and paste it here.',
+    address: 'Address',
+    connect: 'Connect',
     expired: 'This pairing has expired. Generate a new QR code on your Mac.',
   },
   de: {
@@ -16,6 +19,10 @@ const texts = {
     connecting: 'Verbindung zum Mac wird hergestellt …',
     note: 'Dein Mac bleibt für KI, Videos und Veröffentlichungen eingeschaltet.',
     noToken: 'Öffne auf deinem Mac Einstellungen → Handy-Zugang und scanne den QR-Code.',
+    paste:
+      'Öffne auf deinem Mac Einstellungen → Handy-Zugang, kopiere dort die Adresse und füge sie hier ein.',
+    address: 'Adresse',
+    connect: 'Verbinden',
     expired,
   },
 }
@@ -23,10 +30,13 @@ const texts = {
 /**
  * The first page a phone sees. It hands the token from the address over and forgets it at once. What follows begins in
  * the language that the computer's pages have.
+ *
+ * An iPhone opens scanned codes in its browser, with which an icon on its home screen shares no pairing. There, the
+ * address is pasted.
  */
 export function pairingPage(locale: Locale, pagesLocale: Locale): string {
-  const { title, connecting, note, noToken, expired } = texts[locale]
-  const scriptTexts = JSON.stringify({ noToken, expired }).replaceAll('<', '\\u003c')
+  const { title, connecting, note, noToken, paste, address, connect, expired } = texts[locale]
+  const scriptTexts = JSON.stringify({ noToken, paste, expired }).replaceAll('<', '\\u003c')
   return `<!doctype html>
 <html lang="${locale}">
 <head>
@@ -40,6 +50,10 @@ export function pairingPage(locale: Locale, pagesLocale: Locale): string {
   main { max-width: 20rem; padding: 2rem; text-align: center; }
   h1 { margin: 0 0 1rem; font-size: 1.5rem; }
   p { margin: 0 0 1rem; text-wrap: balance; }
+  form { display: grid; gap: .75rem; margin: 0 0 1rem; }
+  form[hidden] { display: none; }
+  input, button { min-height: 44px; padding: 0 1rem; border: 1px solid #909090; border-radius: 10px; font: inherit;
+    background: none; color: inherit; }
   small { display: block; color: #909090; font-size: .875rem; text-wrap: balance; }
 </style>
 </head>
@@ -47,11 +61,24 @@ export function pairingPage(locale: Locale, pagesLocale: Locale): string {
 <main>
   <h1>Radarez</h1>
   <p id="status" role="status">${connecting}</p>
+  <form id="paste" hidden>
+    <input aria-label="${address}" placeholder="${address}" autocapitalize="off" autocomplete="off" required>
+    <button>${connect}</button>
+  </form>
   <small>${note}</small>
 </main>
 <script>
   const texts = ${scriptTexts}
   const status = document.getElementById('status')
+  const form = document.getElementById('paste')
+  if (navigator.standalone) {
+    texts.noToken = texts.paste
+    form.hidden = false
+  }
+  form.addEventListener('submit', (event) => {
+    event.preventDefault()
+    location.hash = form.elements[0].value.trim().split('#').pop()
+  })
   async function pair() {
     // Whoever opens Radarez after a pairing has ended is led here, and brings the name of a page along.
     const token = (/^#([\\w-]{43})$/.exec(location.hash) || [])[1]

@@ -523,6 +523,18 @@ test('a phone that its computer has left, or whose pairing has ended, is told ho
   await phone.waitForURL(`${url}/#workspace`)
 })
 
+test("an icon on an iPhone's home screen, which shares nothing with its browser, is paired with the pasted address", async () => {
+  const profile = await newProfile(PHONE_SCREEN)
+  await profile.addInitScript(() => Object.assign(navigator, { standalone: true }))
+  const { body } = await service.request('/api/mobile-access', { body: { action: 'enable' } })
+  const { origin } = new URL(body.pairingUrl)
+  const icon = await profile.newPage()
+  await icon.goto(origin)
+  await icon.getByRole('textbox', { name: 'Address' }).fill(`${body.pairingUrl} `)
+  await icon.getByRole('button', { name: 'Connect' }).click()
+  await icon.waitForURL(`${origin}/#workspace`)
+})
+
 test('after a reload, too, Back on the first page closes what lies over it, and Forward leads on', async () => {
   const { page: phone } = await openPhone()
   const assistant = phone.getByRole('dialog', { name: 'Assistant' })
