@@ -121,7 +121,7 @@ export function createDeckComposer(options: DeckComposerOptions): ComposeDeck {
   /** Photos of the look itself. While all of these are built-in ones, those of their subject go with them. */
   async function familyPhotos({ slides, starter, savedPhotos }: ChosenLook): Promise<string[]> {
     // The right to a captured post's pictures was given for one slideshow: another one couldn't be saved with them.
-    const photos = new Set([...shownPhotos(slides), ...savedPhotos])
+    const photos = new Set([...savedPhotos, ...shownPhotos(slides)])
     const own = [...photos].flatMap((photo) => (photo && !isOriginalImage(photo) ? photo : []))
     const niche = (starter ?? STARTER_TEMPLATES[0])?.niche
     const alike = STARTER_TEMPLATES.filter((template) => template.niche === niche).slice(0, familySize)

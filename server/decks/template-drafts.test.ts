@@ -226,6 +226,27 @@ for (const { what, texts, design, made } of unseen) {
   })
 }
 
+for (const { count, ctaLast } of [
+  { count: 2, ctaLast: false },
+  { count: 6, ctaLast: false },
+  { count: 10, ctaLast: true },
+]) {
+  test(`an own template of ${count} slides keeps the crop of the last photo${ctaLast ? ', a call to action' : ''}`, async () => {
+    const { store, from } = setUp([{}, {}])
+    const photos = Array.from({ length: count }, (_, index) => `/media/own-${index}.jpg`)
+    const slides = photos.map((image, index) => ({
+      ...{ title: 'Alt', body: 'Text', image },
+      design: index === count - 1 ? cropped : {},
+    }))
+    store.put('draft', { id: 'd', workspaceId: 'main', slides })
+    const formats = createSlideFormats({ store, now: () => '1' })
+    const { id } = formats.fromDraft('main', { draftId: 'd', ctaLast })
+    const { draft } = await from({ template: { kind: 'format', id }, slideCount: count, images: 'starter' })
+    expect(draft.slides.map(({ image }) => image)).toEqual(photos)
+    expect(draft.slides.at(-1)?.design).toMatchObject(cropped)
+  })
+}
+
 test('photos of a collection count as used only where slides show them', async () => {
   const { store, draw, from } = setUp([{}, {}])
   const slides = (['full', 'none', 'none'] as const).map((imagePlacement) => ({

@@ -831,14 +831,14 @@ test('hands meet what they aim at', async () => {
   await added.waitFor({ state: 'detached' })
   expect(await page.getByRole('button', { name: /^Edit slide \d/ }).count()).toBe(2)
 
-  // A new text says what is pasted, or typed into it.
+  // A new text says what is pasted, or typed into it, in the lines that it had in a presentation.
   await page.keyboard.press('t')
   await page.evaluate(() => {
     const clipboardData = new DataTransfer()
-    clipboardData.setData('text/plain', 'from a mail')
+    clipboardData.setData('text/plain', 'from a\vslide')
     document.body.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
   })
-  await stored(title, ([slide]) => JSON.stringify(slide?.layers)).toContain('from a mail')
+  await stored(title, ([slide]) => JSON.stringify(slide?.layers)).toContain('from a\\nslide')
 
   // An undo leads back to it from another slide, which was clicked in the strip: "Delete" still takes the text alone.
   await page.getByRole('button', { name: 'Edit slide 2' }).click()

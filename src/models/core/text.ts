@@ -16,6 +16,11 @@ export function oneLine(value: unknown): string {
   return textForm(value).replace(/\s+/g, ' ').trim()
 }
 
+/** Text of another program, whose lines may end in ways of their own: in presentations with a vertical tab. */
+export function withOwnLineBreaks(text: string): string {
+  return text.replace(/\r\n?|[\v\u0085\u2028\u2029]/g, '\n')
+}
+
 /** Small letters without accents, so that "Müsli" and "musli" are the same, and "Łódź" and "lodz". */
 export function foldText(text: string): string {
   return text

@@ -52,7 +52,11 @@ export function lookOfFormat(format: SlideFormat): TemplateLook {
     hook: { hookWords: Math.min(hookWords, mostOf(hook.words)), slideWords },
     body: { slideWords: clamp(mostOf(body.words), 5, slideWords), titleWords },
   }
-  const look = formatLook(format)
+  const look = formatLook(format).map(({ design, image }, index) => {
+    // What follows the contents has the look of the last slide. The preview has only the first photos.
+    const photo = format.photos?.at(index > body.designs.length ? -1 : index)
+    return { design, image: photo ?? image }
+  })
   return {
     slides: format.source.kind === 'draft' ? look.map(forNewWords) : look,
     limits,

@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest'
 import { normalizeClientLayer } from '../slide/layers.ts'
 import { joinEdits } from './join-edits.ts'
+import { joinSlide } from './join-slide.ts'
 
 const slide = (title: string, body = '', more = {}) => ({ title, body, design: null, layers: [], ...more })
 const text = (id: string, words: string, more = {}) => normalizeClientLayer({ id, text: words, ...more })!
+const photo = (name: string, design = {}) => slide('One', '', { image: name && `/media/${name}.jpg`, design })
 const base = { title: 'Tea', caption: '', slides: [slide('One'), slide('Two')] }
 
 const joined = [
@@ -114,6 +116,13 @@ const joined = [
     },
   },
   {
+    name: 'another photo, without the crop of the one before',
+    before: { ...base, slides: [photo('old')] },
+    mine: { slides: [photo('old', { imageCrop: { x: 0.8, y: 0.2, zoom: 3 } })] },
+    theirs: { slides: [photo('new')] },
+    gives: { slides: [photo('new')] },
+  },
+  {
     name: 'elements of one slide',
     mine: { slides: [slide('One', '', { layers: [text('a', 'Mine')] }), slide('Two')] },
     theirs: { slides: [slide('One', '', { layers: [text('b', 'Theirs')] }), slide('Two')] },
@@ -179,6 +188,12 @@ test('whoever takes back a slide of their own leaves the one that another has ad
     ...base.slides,
     slide('Theirs'),
   ])
+})
+
+test('an undo brings back a whole photo, though another one has come since', () => {
+  expect(joinSlide({ base: photo(''), mine: photo('mine'), theirs: photo('theirs') }, 'undo')).toEqual(
+    photo('mine'),
+  )
 })
 
 /** `JOIN_RUNS=20000` for a thorough look. */

@@ -6,6 +6,9 @@ import { joinWords } from './join-words.ts'
 
 const SLIDE_FIELDS = ['title', 'body', 'image', 'imagePrompt', 'design', 'layers', 'nativeTypography']
 
+/** What people write. Of an address, a font or a colour, parts of two make none. */
+const WRITTEN = ['title', 'body', 'imagePrompt', 'text']
+
 /** Its film and its creation know them best, and write them down again. */
 const NOTES = ['videoDurationSeconds', 'videoTransition', 'imagePending']
 
@@ -56,20 +59,32 @@ export function joinSlide({ base, mine, theirs }: Versions<unknown>, mineWins: M
     )
     if (joined[field] !== BOTH_CHANGED) continue
     const [was, mine, theirs] = [before[field], own, other[field]].map(storedPart)
-    joined[field] = joinPart({ base: was, mine, theirs }, mineWins)
+    joined[field] = joinPart({ base: was, mine, theirs }, mineWins, field)
     if (joined[field] === BOTH_CHANGED) return null
   }
-  return joined
+  return withItsCrop(joined, recordOf(mine), other)
+}
+
+/** A photo comes with the crop that was made for it. */
+function withItsCrop(joined: JsonRecord, mine: JsonRecord, theirs: JsonRecord): JsonRecord {
+  if (!isRecord(joined.design) || mine.image === theirs.image) return joined
+  const { imageCrop: _, ...design } = joined.design
+  const { imageCrop } = recordOf((joined.image === mine.image ? mine : theirs).design)
+  return { ...joined, design: imageCrop ? { ...design, imageCrop } : design }
 }
 
 /** What both changed of one part of a slide: its elements, and the traits of each. */
-function joinPart(versions: Versions<unknown>, mineWins: MineWins): unknown {
-  return joinLayers(versions, mineWins) ?? joinTraits(versions, mineWins) ?? decide(versions, mineWins)
+function joinPart(versions: Versions<unknown>, mineWins: MineWins, field: string): unknown {
+  return joinLayers(versions, mineWins) ?? joinTraits(versions, mineWins) ?? decide(versions, mineWins, field)
 }
 
-function decide({ base, mine, theirs }: Versions<unknown>, mineWins: MineWins): unknown {
+function decide({ base, mine, theirs }: Versions<unknown>, mineWins: MineWins, field = ''): unknown {
   if (!mineWins) return BOTH_CHANGED
-  const areTexts = typeof base === 'string' && typeof mine === 'string' && typeof theirs === 'string'
+  const areTexts =
+    WRITTEN.includes(field) &&
+    typeof base === 'string' &&
+    typeof mine === 'string' &&
+    typeof theirs === 'string'
   return areTexts && mineWins === 'undo' ? joinWords({ base, mine, theirs }) : mine
 }
 
@@ -107,7 +122,7 @@ function joinTraits(
   const joined = [...keys].map((key): [string, unknown] => {
     const versions = { base: base[key], mine: mine[key], theirs: theirs[key] }
     const value = join(versions, deepEqual)
-    return [key, value === BOTH_CHANGED ? decide(versions, mineWins) : value]
+    return [key, value === BOTH_CHANGED ? decide(versions, mineWins, key) : value]
   })
   if (joined.some(([, value]) => value === BOTH_CHANGED)) return BOTH_CHANGED
   return Object.fromEntries(joined.filter(([, value]) => value !== undefined))

@@ -4,6 +4,7 @@ import { tellCutOff } from '../../kit/cut-off.ts'
 import { isOccupied } from '../../kit/occupied.ts'
 import { t } from '../../locales/translate.ts'
 import { clipText } from '../../models/core/clip-text.ts'
+import { withOwnLineBreaks } from '../../models/core/text.ts'
 import { type ElementPayload, parseElementsPayload } from '../../models/editor/copied-elements.ts'
 import {
   createGroupId,
@@ -247,7 +248,7 @@ export function createElementCommands(host: EditorHost, deck: OpenDeck): Element
           const isForText = id && awaitsWords(deck.slide(), id) && text.trim() && !parseElementsPayload(text)
           if (!isForText) return paste(copiedElements(text))
           // As if it were pasted into the open text.
-          const words = text.replace(/\r\n?/g, '\n').trim()
+          const words = withOwnLineBreaks(text).trim()
           const most = textLength(id)
           if (words.length > most) tellCutOff(most)
           replaceSlide((slide) => writeElementText(slide, id, clipText(words, most)))

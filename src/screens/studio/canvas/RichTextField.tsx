@@ -13,6 +13,7 @@ import { flushSync } from 'react-dom'
 import { tellCutOff } from '../../../kit/cut-off.ts'
 import { graphemesOf } from '../../../models/core/graphemes.ts'
 import { clamp } from '../../../models/core/numbers.ts'
+import { withOwnLineBreaks } from '../../../models/core/text.ts'
 import { wordsOfElements } from '../../../models/editor/copied-elements.ts'
 import { clearRichSelection, setRichSelection } from '../../../models/slide/rich-selection.ts'
 import {
@@ -302,7 +303,7 @@ export function RichTextField({
     if (readOnly || !selection) return
     const found = event.clipboardData?.getData('text/plain') ?? ''
     const words = wordsOfElements(found)
-    const text = words === null ? found.replace(/\r\n?/g, '\n') : plainText(words)
+    const text = words === null ? withOwnLineBreaks(found) : plainText(words)
     const markup = words ?? event.clipboardData?.getData(SPANS_TYPE) ?? ''
     const snippet = markup && plainText(markup) === text ? modelFromMarkup(markup) : undefined
     if (!text) return
