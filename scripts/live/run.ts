@@ -308,8 +308,9 @@ setInterval(() => {
 
 const server = createServer(async (request, response) => {
   const told: unknown[] = []
-  const run = new Function('world', 'log', `with (world) return (async () => { ${await text(request)} })()`)
+  const code = `with (world) return (async () => { ${await text(request)} })()`
   try {
+    const run = new Function('world', 'log', code)
     told.push(await run(world, (...values: unknown[]) => told.push(...values)))
   } catch (error) {
     told.push(error instanceof Error ? error.stack : error)

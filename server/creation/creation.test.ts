@@ -44,7 +44,9 @@ describe('killed and started again', () => {
         (!early || draft?.slides.filter(({ image }) => image).length === before),
     )
     if (open) {
-      const slides = open.slides.with(3, { ...open.slides[3]!, title: 'Von mir geschrieben' })
+      // The copy waits for the same picture.
+      const copy = open.slides[2]!
+      const slides = [...open.slides.slice(0, 3), copy, { ...open.slides[3]!, title: 'Von mir geschrieben' }]
       const saved = await world.service.request('/api/drafts', { body: { ...open, slides } })
       expect(saved.status).toBe(200)
     }
@@ -63,7 +65,7 @@ describe('killed and started again', () => {
 
     expect(new Set(draft?.slides.map(({ image }) => image)).size).toBe(4)
     expect(draft?.slides.every(({ image, imagePending }) => image && !imagePending)).toBe(true)
-    if (open) expect([draft?.id, draft?.slides[3]?.title]).toEqual([open.id, 'Von mir geschrieben'])
+    if (open) expect([draft?.id, draft?.slides[4]?.title]).toEqual([open.id, 'Von mir geschrieben'])
     expect(await world.drafts()).toHaveLength(1)
     // What was answered and stored before is not asked again.
     const made = world.answered.filter((question) => question !== 'copy')

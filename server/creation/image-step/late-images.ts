@@ -138,7 +138,9 @@ function owedPlaces(slides: readonly Slide[], { id, preparation }: CreationJob):
     clipText(prepared[place]?.imagePrompt ?? '', 3000) === slide.imagePrompt
   const rules = [
     (slide: Slide, position: number) => (free.has(position) && shows(slide, position) ? position : undefined),
-    (slide: Slide) => (slide.imagePrompt ? [...free].find((place) => shows(slide, place)) : undefined),
+    // A copied slide shows the same picture as the other.
+    (slide: Slide) =>
+      slide.imagePrompt ? [...free, ...prepared.keys()].find((place) => shows(slide, place)) : undefined,
     (_slide: Slide, position: number) =>
       slides.length === prepared.length && free.has(position) ? position : undefined,
   ]
