@@ -17,6 +17,7 @@ const texts: Readonly<Record<string, string>> = {
   'Eine neuere Version hat seinen Platz eingenommen.': 'A newer version has taken its place.',
   'Entwurf geändert': 'Draft changed',
   'Slides schon gepostet': 'Slides already posted',
+  'Gerade wird schon ein Beitrag veröffentlicht. Ein zweiter Versand wurde nicht gestartet.': 'A post is already being published. A second one wasn’t started.',
   'Einer der Kanäle hat diese Slides schon.': 'One of the channels already has these slides.',
   'Andere Kanäle wählen': 'Choose other channels',
   'YouTube hatte dieses Video schon. Es wurde nicht noch einmal hochgeladen.': 'YouTube already had this video. It was not uploaded again.',

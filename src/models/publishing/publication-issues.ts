@@ -62,6 +62,10 @@ export function publicationBlockReason(state: ChannelRecord | null | undefined, 
 
 const knownIssues: readonly Sentence[] = [
   [/^gerade wird noch ein beitrag gesendet/i, ANOTHER_IS_SENT],
+  [
+    /ein zweiter versand wird nicht gestartet/i,
+    'Gerade wird schon ein Beitrag veröffentlicht. Ein zweiter Versand wurde nicht gestartet.',
+  ],
   [/^nichts gesendet: die notizen/i, OPEN_AGAIN],
   [/die notizen über deine youtube-kanäle/i, NOTES_UNREADABLE],
   [/^der lokale dienst antwortet nicht/i, 'Der lokale Dienst antwortet nicht.'],

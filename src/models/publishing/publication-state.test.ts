@@ -282,4 +282,8 @@ test('raw errors become plain sentences, the more telling reason first', () => {
   expect(publicationIssue('HTTP 401 beim Login')).toContain('Die Anmeldung für diesen Schritt')
   expect(publicationIssue('Login timeout')).toContain('Die Verbindung zur Plattform')
   expect(publicationIssue('')).toBe('')
+  // Whoever presses on a second device is told of the first, not of a failed step.
+  expect(publicationIssue(publicationQueueMessage({ status: 'publishing' }))).toBe(
+    'Gerade wird schon ein Beitrag veröffentlicht. Ein zweiter Versand wurde nicht gestartet.',
+  )
 })
