@@ -93,9 +93,11 @@ export function createDeckComposer(options: DeckComposerOptions): ComposeDeck {
       return {
         ...lookOfFormat(format),
         starter: starterTemplateById(kind === 'starter' ? id : madeFrom.id),
-        // Earlier templates noted none, others were saved before all of them were made.
-        savedPhotos:
-          format.photos?.map((photo, index) => (photo === '' ? photosNow[index] : photo)) ?? photosNow,
+        // Earlier templates noted none but those of their preview, others were saved before all of them were made.
+        savedPhotos: format.photos?.map((photo, index) => (photo === '' ? photosNow[index] : photo)) ?? [
+          ...shownPhotos(format.preview),
+          ...photosNow,
+        ],
         fields: { format: textFormat, template },
         formatName: format.name,
       }

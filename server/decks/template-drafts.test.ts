@@ -247,6 +247,28 @@ for (const { count, ctaLast } of [
   })
 }
 
+test('an own template that noted no photos yet brings those of its preview first, whatever its slideshow shows by now', async () => {
+  const { store, from } = setUp([{}, {}])
+  const photos = Array.from({ length: 6 }, (_, index) => `/media/own-${index}.jpg`)
+  const slides = photos.map((image) => ({ title: 'Alt', body: 'Text', image }))
+  store.put('draft', { id: 'd', workspaceId: 'main', slides })
+  const { photos: _noted, ...format } = createSlideFormats({ store, now: () => '1' }).fromDraft('main', {
+    draftId: 'd',
+  })
+  store.put('slide-format', format)
+  store.put('draft', {
+    id: 'd',
+    workspaceId: 'main',
+    slides: slides.with(0, { ...slides[0]!, image: '/media/new.jpg' }),
+  })
+  const { draft } = await from({
+    template: { kind: 'format', id: format.id },
+    slideCount: 6,
+    images: 'starter',
+  })
+  expect(draft.slides.map(({ image }) => image)).toEqual([...photos.slice(0, 4), '/media/new.jpg', photos[4]])
+})
+
 test('photos of a collection count as used only where slides show them', async () => {
   const { store, draw, from } = setUp([{}, {}])
   const slides = (['full', 'none', 'none'] as const).map((imagePlacement) => ({

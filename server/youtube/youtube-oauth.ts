@@ -4,7 +4,11 @@ import type { AddressInfo } from 'node:net'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { recordOf, recordsOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
-import { YOUTUBE_OAUTH_SCOPES, YOUTUBE_SCOPES_MISSING } from '../../src/models/publishing/youtube-scopes.ts'
+import {
+  YOUTUBE_OAUTH_SCOPES,
+  YOUTUBE_SCOPES_MISSING,
+  YOUTUBE_SIGN_IN_FAILED,
+} from '../../src/models/publishing/youtube-scopes.ts'
 import { secretMatches } from '../core/callers.ts'
 import { CUSTOMER_YOUTUBE_SERVICE, createKeychain, type Keychain } from '../core/secure-credentials.ts'
 import { closeLater } from '../core/sign-in-callback.ts'
@@ -65,7 +69,6 @@ const callbackPath = '/oauth2callback'
 const RECONNECT = 'YOUTUBE_RECONNECT_REQUIRED'
 const maxFlows = 64
 const maxPages = 5
-const failed = 'YouTube OAuth konnte nicht abgeschlossen werden.'
 const expired = 'Die OAuth-Verbindung ist abgelaufen.'
 
 const page = (text: string) =>
@@ -112,7 +115,7 @@ export function createYoutubeOAuth({
     Object.assign(flow, { status, error, tokens: null, verifier: '', state: '' })
   }
 
-  const fail = (flow: Flow, error = failed) => settle(flow, 'error', error)
+  const fail = (flow: Flow, error = YOUTUBE_SIGN_IN_FAILED) => settle(flow, 'error', error)
 
   function view(flow: Flow) {
     const isWaiting = flow.status === 'awaiting-callback' || flow.status === 'ready'
@@ -286,7 +289,7 @@ export function createYoutubeOAuth({
     }
     if (!channel) {
       fail(flow)
-      throw new AppError(failed)
+      throw new AppError(YOUTUBE_SIGN_IN_FAILED)
     }
     // From here on, the credential is either committed or removed again: nobody can cancel in between.
     flow.status = 'committing'

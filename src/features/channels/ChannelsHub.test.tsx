@@ -109,6 +109,8 @@ test('whoever’s keychain refuses a YouTube sign-in can begin another one at on
   const row = page.getByRole('region', { name: 'YouTube' })
   await row.getByRole('button', { name: 'Verbinden' }).click()
   await expect.element(row.getByText(refusal)).toBeVisible()
+  // Another Google account would help nobody here.
+  await expect.element(row.getByText(/Google-Konto an, zu dem/)).not.toBeInTheDocument()
   await row.getByRole('button', { name: 'Erneut versuchen' }).click()
   await expect.element(row.getByRole('button', { name: 'Verbinden' })).toBeEnabled()
 })

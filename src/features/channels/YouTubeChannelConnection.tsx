@@ -29,6 +29,7 @@ import { Spinner } from '../../kit/Spinner.tsx'
 import { OutsideLink } from '../../kit/TextLink.tsx'
 import { recordOf } from '../../models/core/json.ts'
 import { PRODUCT_LINKS } from '../../models/product/product-info.ts'
+import { YOUTUBE_SIGN_IN_FAILED } from '../../models/publishing/youtube-scopes.ts'
 import { makeStatus } from '../../models/status/status.ts'
 import { AccountConnectButton, AccountMenu, AccountPicker, AccountRow } from './AccountRow.tsx'
 import { setupErrorMessage } from './account-setup.ts'
@@ -414,21 +415,21 @@ function Connection({
             {t(error)}
           </span>
           {flow?.status === 'error' && (
-            <>
-              <Button
-                size="compact"
-                onClick={() => {
-                  setFlow(null)
-                  setError('')
-                }}
-              >
-                {t('Erneut versuchen')}
-              </Button>
-              {/* Many people have a Google account without a channel. */}
-              <p className="youtube-note">
-                {t('Melde dich mit dem Google-Konto an, zu dem dein YouTube-Kanal gehört.')}
-              </p>
-            </>
+            <Button
+              size="compact"
+              onClick={() => {
+                setFlow(null)
+                setError('')
+              }}
+            >
+              {t('Erneut versuchen')}
+            </Button>
+          )}
+          {/* Many people have a Google account without a channel. */}
+          {error === YOUTUBE_SIGN_IN_FAILED && (
+            <p className="youtube-note">
+              {t('Melde dich mit dem Google-Konto an, zu dem dein YouTube-Kanal gehört.')}
+            </p>
           )}
         </div>
       )}

@@ -7,3 +7,6 @@ export const YOUTUBE_OAUTH_SCOPES: readonly string[] = Object.freeze([
 /** German. Google has a box for each of them, which may be left unticked. */
 export const YOUTUBE_SCOPES_MISSING =
   'YouTube hat nicht alle nötigen Berechtigungen erteilt. Verbinde YouTube neu und erlaube das Hochladen.'
+
+/** German. All that the service says of a sign-in that ended, as with a Google account that has no channel. */
+export const YOUTUBE_SIGN_IN_FAILED = 'YouTube OAuth konnte nicht abgeschlossen werden.'
