@@ -72,18 +72,25 @@ test('the form stays the same object until the brand is saved differently, and c
   })
 })
 
-test('what was found on a website is paid for once until it is used, unless the AI had failed', async () => {
-  const answers = ['failed', 'ok', 'ok'].map((status) => Response.json({ ai: { status } }))
+test('what was found on a website is paid for once until it is used, unless the AI had failed or no logo came', async () => {
+  const logos = [{ url: '/media/logo.png' }]
+  const answers = [
+    { ai: { status: 'failed' }, logos },
+    { ai: { status: 'ok' }, logos: [] },
+    { ai: { status: 'ok' }, logos },
+    { ai: { status: 'ok' }, logos },
+  ].map((answer) => Response.json(answer))
   const ask = vi.fn(async () => answers.shift())
   vi.stubGlobal('fetch', ask)
   const url = 'https://loma.example'
   await analyzeWebsite(url)
+  await analyzeWebsite(url)
   // Whoever looked elsewhere, or closed it by mistake, asks again.
   await Promise.all([analyzeWebsite(url), analyzeWebsite(url)])
   await analyzeWebsite(url)
-  expect(ask).toHaveBeenCalledTimes(2)
+  expect(ask).toHaveBeenCalledTimes(3)
   settleAnalysis(url)
   await analyzeWebsite(url)
-  expect(ask).toHaveBeenCalledTimes(3)
+  expect(ask).toHaveBeenCalledTimes(4)
   vi.unstubAllGlobals()
 })

@@ -132,7 +132,7 @@ export function changeCount(patch: JsonRecord): number {
 
 /** By address: its brand may just be set up. Each is paid for, so it goes on without its person, and waits until it is used. */
 const analyses = new Map<string, Promise<WebsiteAnalysis>>()
-/** Those that another try may complete, as when no AI is connected yet. */
+/** Those that another try may complete, as when no AI is connected yet, or a slow website held back its logo. */
 const incomplete = new Set<string>()
 
 /** `isLookedUp`: by whoever went on meanwhile and has yet to see what came of it, whatever that is. */
@@ -144,7 +144,9 @@ export function analyzeWebsite(url: string, isLookedUp = false): Promise<Website
   const analysis = askOnce<WebsiteAnalysis>('brand/analyze', { url }, { failure, fetchImpl: lastingFetch })
   const note = () => incomplete.add(url)
   analyses.set(url, analysis)
-  analysis.then(({ ai }) => recordOf(ai).status === 'failed' && note(), note)
+  analysis.then(({ ai, logos = [] }) => {
+    if (recordOf(ai).status === 'failed' || logos.length === 0) note()
+  }, note)
   return analysis
 }
 
