@@ -107,6 +107,16 @@ const joined = [
     gives: { slides: [slide('One')] },
   },
   {
+    name: 'an own photo and colour on a slide whose photo has just been made, with letters for it',
+    before: { ...base, slides: [photo('', { titleColor: '#000000' })] },
+    mine: { slides: [photo('mine', { titleColor: '#ff0000' })] },
+    theirs: {
+      slides: [photo('late', { titleColor: '#ffffff', titleShadow: true })],
+      lateImages: { 'job:1': '/media/late.jpg' },
+    },
+    gives: { slides: [photo('mine', { titleColor: '#ff0000', titleShadow: true })] },
+  },
+  {
     name: 'words of an element, whose frame follows them, and its place',
     before: { ...base, slides: [slide('One', '', { layers: [text('a', 'A')] }), slide('Two')] },
     mine: { slides: [slide('One', '', { layers: [text('a', 'Mine', { height: 0.1 })] }), slide('Two')] },
