@@ -133,6 +133,28 @@ const joined = [
     gives: { slides: [photo('new')] },
   },
   {
+    name: 'a crop and a deleted slide, where the other still shows the photos of the program itself',
+    before: {
+      ...base,
+      slides: ['1', '2', '3'].map((place) => photo(`starter-pets-${place}-e1b3032817b9e2f3`)),
+    },
+    mine: {
+      slides: ['1', '2', '3'].map((place) => ({ ...photo('x'), image: `/ui/starter/pets-${place}.jpg` })),
+    },
+    theirs: {
+      slides: [
+        photo('starter-pets-1-e1b3032817b9e2f3', { imageCrop: { x: 0.8, y: 0.2, zoom: 3 } }),
+        photo('starter-pets-2-e1b3032817b9e2f3'),
+      ],
+    },
+    gives: {
+      slides: [
+        photo('starter-pets-1-e1b3032817b9e2f3', { imageCrop: { x: 0.8, y: 0.2, zoom: 3 } }),
+        photo('starter-pets-2-e1b3032817b9e2f3'),
+      ],
+    },
+  },
+  {
     name: 'elements of one slide',
     mine: { slides: [slide('One', '', { layers: [text('a', 'Mine')] }), slide('Two')] },
     theirs: { slides: [slide('One', '', { layers: [text('b', 'Theirs')] }), slide('Two')] },
