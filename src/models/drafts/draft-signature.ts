@@ -63,7 +63,8 @@ function slideHashes(slides: unknown): string {
   return remembered(slideListHashes, slides, () => slides.map(slideHash).join())
 }
 
-function slideHash(slide: unknown): string {
+/** The same exactly when the service would store the same slide. */
+export function slideHash(slide: unknown): string {
   return isRecord(slide) ? remembered(knownHashes, slide, () => sha256Hex(asShown(slideText(slide)))) : 'null'
 }
 
@@ -79,7 +80,7 @@ export function slideText(slide: unknown): string {
 /** What `slideText` says without the times that the film gives its slides: nobody wrote those. */
 export function writtenText(slide: object): string {
   const { videoDurationSeconds, videoTransition, ...written } = slide as JsonRecord
-  return slideText(written)
+  return asShown(slideText(written))
 }
 
 function remembered(texts: WeakMap<object, string>, key: object, make: () => string): string {

@@ -107,6 +107,16 @@ const joined = [
     gives: { slides: [slide('One')] },
   },
   {
+    name: 'an own photo and colour on a slide whose photo has just been made, with letters for it',
+    before: { ...base, slides: [photo('', { titleColor: '#000000' })] },
+    mine: { slides: [photo('mine', { titleColor: '#ff0000' })] },
+    theirs: {
+      slides: [photo('late', { titleColor: '#ffffff', titleShadow: true })],
+      lateImages: { 'job:1': '/media/late.jpg' },
+    },
+    gives: { slides: [photo('mine', { titleColor: '#ff0000', titleShadow: true })] },
+  },
+  {
     name: 'words of an element, whose frame follows them, and its place',
     before: { ...base, slides: [slide('One', '', { layers: [text('a', 'A')] }), slide('Two')] },
     mine: { slides: [slide('One', '', { layers: [text('a', 'Mine', { height: 0.1 })] }), slide('Two')] },
@@ -121,6 +131,28 @@ const joined = [
     mine: { slides: [photo('old', { imageCrop: { x: 0.8, y: 0.2, zoom: 3 } })] },
     theirs: { slides: [photo('new')] },
     gives: { slides: [photo('new')] },
+  },
+  {
+    name: 'a crop and a deleted slide, where the other still shows the photos of the program itself',
+    before: {
+      ...base,
+      slides: ['1', '2', '3'].map((place) => photo(`starter-pets-${place}-e1b3032817b9e2f3`)),
+    },
+    mine: {
+      slides: ['1', '2', '3'].map((place) => ({ ...photo('x'), image: `/ui/starter/pets-${place}.jpg` })),
+    },
+    theirs: {
+      slides: [
+        photo('starter-pets-1-e1b3032817b9e2f3', { imageCrop: { x: 0.8, y: 0.2, zoom: 3 } }),
+        photo('starter-pets-2-e1b3032817b9e2f3'),
+      ],
+    },
+    gives: {
+      slides: [
+        photo('starter-pets-1-e1b3032817b9e2f3', { imageCrop: { x: 0.8, y: 0.2, zoom: 3 } }),
+        photo('starter-pets-2-e1b3032817b9e2f3'),
+      ],
+    },
   },
   {
     name: 'elements of one slide',

@@ -1,7 +1,7 @@
 import { deepEqual } from '../core/deep-values.ts'
 import { isRecord, type JsonRecord, recordOf } from '../core/json.ts'
 import { clampLayerGeometry, MAX_LAYERS } from '../slide/layers.ts'
-import { draftSignature, type SignedDraft, slideText, storedPart } from './draft-signature.ts'
+import { draftSignature, type SignedDraft, slideHash, storedPart } from './draft-signature.ts'
 import { joinWords } from './join-words.ts'
 
 const SLIDE_FIELDS = ['title', 'body', 'image', 'imagePrompt', 'design', 'layers', 'nativeTypography']
@@ -38,7 +38,7 @@ export function join<Value>(
 export function isSameSlide(one: unknown, other: unknown): boolean {
   if (one === other) return true
   // One that no longer waits for its picture has had it, though that may be removed by now.
-  return recordOf(one).imagePending === recordOf(other).imagePending && slideText(one) === slideText(other)
+  return recordOf(one).imagePending === recordOf(other).imagePending && slideHash(one) === slideHash(other)
 }
 
 /** Null when both changed the same of a slide. */
@@ -67,7 +67,8 @@ export function joinSlide({ base, mine, theirs }: Versions<unknown>, mineWins: M
 
 /** A photo comes with the crop that was made for it. */
 function withItsCrop(joined: JsonRecord, mine: JsonRecord, theirs: JsonRecord): JsonRecord {
-  if (!isRecord(joined.design) || mine.image === theirs.image) return joined
+  const isSamePhoto = isSameSlide({ image: mine.image }, { image: theirs.image })
+  if (!isRecord(joined.design) || isSamePhoto) return joined
   const { imageCrop: _, ...design } = joined.design
   const { imageCrop } = recordOf((joined.image === mine.image ? mine : theirs).design)
   return { ...joined, design: imageCrop ? { ...design, imageCrop } : design }

@@ -23,7 +23,8 @@ export function joinSlides(
     const versions = { base: before.get(key), mine: own.get(key), theirs: other.get(key) }
     if (!versions.base) slides.push(versions.mine ?? versions.theirs)
     else if (versions.mine && versions.theirs) {
-      const joined = joinSlide(versions, mineWins)
+      // What a creation has put there gives way to whoever chose something else.
+      const joined = joinSlide(versions, mineWins || !isWrittenOn(versions.base, versions.theirs, late))
       if (!joined) return BOTH_CHANGED
       slides.push(joined)
     } else {
