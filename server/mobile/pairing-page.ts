@@ -36,7 +36,7 @@ const texts = {
  */
 export function pairingPage(locale: Locale, pagesLocale: Locale): string {
   const { title, connecting, note, noToken, paste, address, connect, expired } = texts[locale]
-  const scriptTexts = JSON.stringify({ noToken, paste, expired }).replaceAll('<', '\\u003c')
+  const scriptTexts = JSON.stringify({ connecting, noToken, paste, expired }).replaceAll('<', '\\u003c')
   return `<!doctype html>
 <html lang="${locale}">
 <head>
@@ -71,17 +71,10 @@ export function pairingPage(locale: Locale, pagesLocale: Locale): string {
   const texts = ${scriptTexts}
   const status = document.getElementById('status')
   const form = document.getElementById('paste')
-  if (navigator.standalone) {
-    texts.noToken = texts.paste
-    form.hidden = false
-  }
-  form.addEventListener('submit', (event) => {
-    event.preventDefault()
-    location.hash = form.elements[0].value.trim().split('#').pop()
-  })
-  async function pair() {
+  if (navigator.standalone) texts.noToken = texts.paste
+  async function pair(address) {
     // Whoever opens Radarez after a pairing has ended is led here, and brings the name of a page along.
-    const token = (/^#([\\w-]{43})$/.exec(location.hash) || [])[1]
+    const token = (/#([\\w-]{43})$/.exec(address) || [])[1]
     history.replaceState(null, '', location.pathname)
     if (!token) return texts.noToken
     const headers = { 'Content-Type': 'application/json' }
@@ -91,10 +84,22 @@ export function pairingPage(locale: Locale, pagesLocale: Locale): string {
     try { localStorage['radarez:locale'] ||= '${pagesLocale}' } catch {}
     location.replace('/#workspace')
   }
-  const tryIt = () => pair().catch(() => texts.expired).then((text) => { if (text) status.textContent = text })
-  tryIt()
+  async function tryIt(address) {
+    // Each code pairs once: whoever taps twice would be told that it was used.
+    form.hidden = true
+    status.textContent = texts.connecting
+    const text = await pair(address).catch(() => texts.expired)
+    if (!text) return
+    status.textContent = text
+    form.hidden = !navigator.standalone
+  }
+  tryIt(location.hash)
+  form.addEventListener('submit', (event) => {
+    event.preventDefault()
+    tryIt(form.elements[0].value.trim())
+  })
   // A new address in the same tab loads nothing anew.
-  addEventListener('hashchange', () => { if (location.hash) tryIt() })
+  addEventListener('hashchange', () => { if (location.hash) tryIt(location.hash) })
 </script>
 </body>
 </html>

@@ -529,10 +529,29 @@ test("an icon on an iPhone's home screen, which shares nothing with its browser,
   const { body } = await service.request('/api/mobile-access', { body: { action: 'enable' } })
   const { origin } = new URL(body.pairingUrl)
   const icon = await profile.newPage()
+  let asked = 0
+  await icon.route('**/mobile/pair', async (route) => {
+    asked += 1
+    await icon.waitForTimeout(500)
+    await route.continue()
+  })
   await icon.goto(origin)
-  await icon.getByRole('textbox', { name: 'Address' }).fill(`${body.pairingUrl} `)
-  await icon.getByRole('button', { name: 'Connect' }).click()
-  await icon.waitForURL(`${origin}/#workspace`)
+  const connect = async (pairingUrl: string) => {
+    await icon.getByRole('textbox', { name: 'Address' }).fill(`${pairingUrl} `)
+    await icon.getByRole('button', { name: 'Connect' }).dblclick({ delay: 100 })
+    await icon.waitForURL(`${origin}/#workspace`)
+  }
+  await connect(body.pairingUrl)
+  await icon.getByRole('navigation', { name: 'Navigation' }).waitFor()
+
+  // Its page stays open when the pairing ends.
+  await service.request('/api/mobile-access', { body: { action: 'disable' } })
+  room.forgetPairing()
+  const { body: anew } = await service.request('/api/mobile-access', { body: { action: 'enable' } })
+  await icon.evaluate(() => dispatchEvent(new Event('online')))
+  await icon.getByRole('button', { name: 'Connect', exact: true }).click()
+  await connect(anew.pairingUrl)
+  expect(asked).toBe(2)
 })
 
 test('after a reload, too, Back on the first page closes what lies over it, and Forward leads on', async () => {

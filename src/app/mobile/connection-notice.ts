@@ -31,7 +31,13 @@ export function tellHindrance(error: unknown): boolean {
   if (!hindrance) return false
   told = hindrance
   const message = hindrance === UNREACHABLE ? MAY_HAVE_MOVED : hindrance
-  showToast({ id, tone: 'warn', message, duration: Number.POSITIVE_INFINITY })
+  // An icon on an iPhone's home screen isn't paired by a scan, which opens the browser: the pairing page takes an address.
+  const isIcon = 'standalone' in navigator && navigator.standalone === true
+  const action =
+    isIcon && hindrance === UNPAIRED
+      ? { label: 'Verbinden', onClick: () => location.assign('/mobile') }
+      : undefined
+  showToast({ id, tone: 'warn', message, action, duration: Number.POSITIVE_INFINITY })
   setTimeout(look, toastDuration(hindrance))
   return true
 }
