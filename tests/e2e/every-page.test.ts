@@ -89,6 +89,7 @@ const PAGES: Record<string, string[][]> = {
     ['More draft actions', 'Post & design check'],
     ['More draft actions', 'Keyboard shortcuts'],
     ['Export', 'Create video', 'More', 'Export video'],
+    ['Export', 'Create video', 'Keyboard shortcuts'],
   ],
   'settings?section=brand': [['Analyze']],
   'settings?section=accounts': [
