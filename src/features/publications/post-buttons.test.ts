@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { createYoutubeAccounts } from '../../../server/youtube/youtube-accounts.ts'
 import { type Outcome, sendAsDesktop } from '../../../tests/support/desktop-in-page.ts'
 import { makePost, newTitle, planPost } from '../../../tests/support/make-post.ts'
 import { aReviewedRequest } from '../../../tests/support/publishing.ts'
@@ -17,6 +18,7 @@ import {
   validateResumedPublication,
 } from '../../clients/publication-recovery.ts'
 import type { AccountPreflight } from '../../models/bridge/account-types.ts'
+import type { JsonRecord } from '../../models/core/json.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import {
   channelSteps,
@@ -100,6 +102,29 @@ const stop = async (made: Made) => {
   await actOnPost(await read(made.post.id), 'stop')
 }
 
+/** For the accounts of now. */
+function review(draftId: unknown, wish: JsonRecord): Promise<JsonRecord> {
+  const byChannel = <Value>(of: (own: (typeof profiles)[0]) => Value) =>
+    Object.fromEntries(profiles.map((own) => [own.platform, of(own)]))
+  return aReviewedRequest({
+    draftId,
+    tiktokTitle: newTitle(),
+    accountTargets: byChannel(({ id, expectedHandle }) => ({ profileId: id, expectedHandle })),
+    connectedAccounts: byChannel(({ expectedHandle }) => [expectedHandle]),
+    youtubeChannelId,
+    ...wish,
+  })
+}
+
+let youtubeChannelId: string | undefined
+/** What is stored once somebody has signed in there. */
+async function connectYoutube(channelId: string): Promise<void> {
+  const registry = createYoutubeAccounts({ data: service.data })
+  registry.connectVerified({ channelId, title: channelId, credentialId: `youtube-${randomUUID()}` })
+  registry.select(channelId)
+  youtubeChannelId = channelId
+}
+
 /** What is chosen on the way: as most people do. */
 const choices = {
   /** One channel at a time. */
@@ -126,14 +151,9 @@ const choices = {
   /** Reviews the slideshow as it is now, for the accounts of now, and plans it. */
   async renew(post: ListedPublication) {
     const { channels = [] } = renewal(post)
-    const byChannel = <Value>(of: (own: (typeof profiles)[0]) => Value) =>
-      Object.fromEntries(profiles.map((own) => [own.platform, of(own)]))
-    const request = await aReviewedRequest({
-      draftId: post.draftId,
-      tiktokTitle: newTitle(),
-      channels,
-      accountTargets: byChannel(({ id, expectedHandle }) => ({ profileId: id, expectedHandle })),
-      connectedAccounts: byChannel(({ expectedHandle }) => [expectedHandle]),
+    const request = await review(post.draftId, {
+      channels: channels.filter((channel) => channel !== 'youtube'),
+      youtubeEnabled: channels.includes('youtube'),
     })
     await planPost(service, await ask('publications', request), 2)
   },
@@ -221,6 +241,19 @@ const states: State[] = [
     state: 'planned, and its account exchanged since',
     since: (made) => plan(made).then(() => signIn('loma.evenings')),
     offers: ['renew', 'cancel', 'again'],
+    after: { renew: ['replaced', 'replaced'] },
+  },
+  {
+    state: 'planned, and its YouTube channel exchanged since',
+    since: async (made) => {
+      await connectYoutube('UCmornings1234')
+      const short = { youtubeEnabled: true, youtubeStartPolicy: 'after-social-attempts' }
+      made.post = await ask('publications', await review(made.draftId, short))
+      await plan(made)
+      await ask('youtube-accounts', { action: 'unlink', channelId: 'UCmornings1234' })
+      await connectYoutube('UCevenings1234')
+    },
+    offers: ['renew', 'cancel', 'plan', 'again'],
     after: { renew: ['replaced', 'replaced'] },
   },
   {
