@@ -375,12 +375,12 @@ test.each(['plans', 'sends'])(
 )
 
 test.each([
-  { does: 'plans', channels: ['tiktok'], becomes: 'scheduled' },
-  { does: 'sends', channels: ['tiktok'], becomes: 'scheduled' },
-  { does: 'plans', channels: ['tiktok', 'instagram'], becomes: 'cancelled' },
+  { does: 'plans', channels: ['tiktok'], becomes: 'scheduled', left: ['instagram'] },
+  { does: 'sends', channels: ['tiktok'], becomes: 'scheduled', left: ['instagram'] },
+  { does: 'plans', channels: ['tiktok', 'instagram'], becomes: 'cancelled', left: [] },
 ])(
   'once another account was connected, whoever $does a planned post for it on $channels takes its place there, and its time is $becomes',
-  async ({ does, channels, becomes }) => {
+  async ({ does, channels, becomes, left }) => {
     const room = await openPublishingRoom({ now: () => new Date(clock).toISOString() })
     try {
       const { publisher, store: library } = room
@@ -408,7 +408,7 @@ test.each([
       planning.sweep()
       expect(library.get('schedule-job', before.id)).toMatchObject({ state: becomes })
       const earlier = library.get<StoredPublication>('publication', before.publicationId)!
-      expect(Object.keys(earlier.channels)).toEqual(['instagram'])
+      expect(earlier.replacedBy ? [] : Object.keys(earlier.channels), 'may still be sent').toEqual(left)
     } finally {
       await room.close()
     }

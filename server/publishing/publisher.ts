@@ -223,11 +223,12 @@ export function createPublisher({
   }
 
   function takePlaces(newer: StoredPublication): void {
-    const places = placesTakenBy(newer, publications.find)
-    const isTold = ({ earlier }: (typeof places)[number]) =>
-      places.some((place) => place.earlier.id === earlier.id)
-    for (const { earlier, taken } of [...places, ...versionsBefore(newer).filter((one) => !isTold(one))]) {
-      const { id, scheduledAt, youtubeEnabled, startedAt } = earlier
+    // Of one post, it may take a channel whose account was exchanged, and another whose account is the same.
+    const places = [...placesTakenBy(newer, publications.find), ...versionsBefore(newer)]
+    for (const [id, own] of Map.groupBy(places, ({ earlier }) => earlier.id)) {
+      const { earlier } = own[0]!
+      const taken = [...new Set(own.flatMap((place) => place.taken))]
+      const { scheduledAt, youtubeEnabled, startedAt } = earlier
       const isShortTaken =
         bringsShort(newer, earlier) || (newer.youtubeEnabled && isShortReplaced(earlier, newer))
       const isShortLeft = youtubeEnabled && !isShortTaken && (!startedAt || holdsShort(earlier))

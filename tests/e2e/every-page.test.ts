@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { type DemoCopies, makeDemoCopies } from '../support/crawler/demo-copies.ts'
 import { type OwnContent, readOwnContent } from '../support/crawler/own-content.ts'
 import type { Control } from '../support/crawler/page/controls.ts'
@@ -8,8 +9,10 @@ import { textFaults } from '../support/crawler/text-faults.ts'
 import { storeUnclearPost } from '../support/crawler/troubles.ts'
 import { leadTo, type Visit, visitPage } from '../support/crawler/visit.ts'
 import { addDesktop } from '../support/desktop-in-page.ts'
+import { makePost } from '../support/make-post.ts'
 import { closeBrowser, newProfile } from '../support/open-page.ts'
 import { isBarred, openComputer, PHONE_SCREEN, pairPhone } from '../support/phone-door.ts'
+import type { RunningService } from '../support/start-service.ts'
 
 let copies: DemoCopies
 let own: OwnContent
@@ -89,6 +92,7 @@ const PAGES: Record<string, string[][]> = {
     ['More draft actions', 'Post & design check'],
     ['More draft actions', 'Keyboard shortcuts'],
     ['Export', 'Create video', 'More', 'Export video'],
+    ['Export', 'Create video', 'Keyboard shortcuts'],
   ],
   'settings?section=brand': [['Analyze']],
   'settings?section=accounts': [
@@ -119,7 +123,7 @@ const PROGRAM_PAGES: Record<string, string[][]> = {
   plan: [['Create automation', '3Review', 'Post automatically']],
   studio: [
     [
-      ...['Breakfast in under ten minutesHeading', 'More actions', 'Publish…', 'Prepare a new post'],
+      ...['Breakfast in under ten minutesHeading', 'More actions', 'Publish…', 'Prepare a new post with'],
       ...['Deselect', 'Publish YouTube Short', 'Content, rights', 'Schedule'],
     ],
   ],
@@ -217,6 +221,16 @@ function offerItsPages(): void {
   Object.assign(bridge, Object.fromEntries(names.map((name) => [name, async () => ({})])))
 }
 
+/** The slideshow that the editor opens with is on its way to a second account, where the program still looks for it. */
+async function sendOpenSlideshow(service: RunningService): Promise<void> {
+  const { drafts } = (await service.request('/api/state')).body
+  const { id: draftId } = drafts.find(({ title }: Draft) => title === 'Breakfast in under ten minutes')
+  const account = { profileId: 'second', expectedHandle: 'loma.evenings' }
+  const accounts = { tiktok: account, instagram: account }
+  const sent = { tiktok: 'sought', instagram: 'published' } as const
+  await makePost(service, 'Breakfast once more', { draftId, accounts, sent })
+}
+
 interface Walk {
   ways: Record<string, string[][]>
   locale: 'en' | 'de'
@@ -255,6 +269,7 @@ async function walk(
   if (inProgram) {
     await addDesktop(profile, service, { tiktok: 'published', instagram: 'published' })
     await profile.addInitScript(offerItsPages)
+    if (routes.includes('studio')) await sendOpenSlideshow(service)
   }
   let last: Visit | undefined
   for (const route of routes) {

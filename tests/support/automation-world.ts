@@ -57,7 +57,7 @@ export const OWN_WORDS = 'Das schreibe ich selbst, und zwar genau so.'
 class Wrong extends Error {}
 
 /** How far an automation has got with a draft when its owner presses something. */
-export type Moment = 'made' | 'being prepared' | 'prepared' | 'planned'
+export type Moment = 'failed' | 'made' | 'being prepared' | 'prepared' | 'planned'
 
 export class AutomationWorld {
   readonly log: string[] = []
@@ -575,7 +575,10 @@ export class AutomationWorld {
     this.automations.push(id)
     await this.consent()
     this.planning.schedulePass()
+    // Nobody is signed in to an AI just then.
+    if (moment === 'failed') vi.stubEnv('RADAREZ_AI_STUB', '')
     await this.planning.processPass()
+    vi.unstubAllEnvs()
     const postIds = (posts: readonly StoredPublication[]) => posts.map((post) => post.id)
     const presses: Readonly<Record<string, () => unknown>> = {
       ...this.acts,
@@ -592,6 +595,12 @@ export class AutomationWorld {
       type: async () => {
         await this.writeTexts()
         await this.ask(`drafts/${this.someDraft()?.id}/publish-copy`, { edit: { tiktok: OWN_WORDS } })
+      },
+      'try again': async () => {
+        await this.acts['try again']!()
+        await vi.waitFor(() => {
+          if (!this.someDraft()) throw new Wrong('its owner asked for the draft, and it is not made')
+        })
       },
       'close the panel': () => this.ask(`drafts/${this.someDraft()?.id}/publish-copy`, { release: true }),
       'trash a post': () => {
@@ -610,8 +619,9 @@ export class AutomationWorld {
     }
     if (moment === 'being prepared') this.whilePreparing = press
     if (moment === 'prepared') this.oncePrepared = press
-    if (moment !== 'made') await this.look()
-    if (moment === 'made' || moment === 'planned') await press()
+    const isEarly = moment === 'failed' || moment === 'made'
+    if (!isEarly) await this.look()
+    if (isEarly || moment === 'planned') await press()
     for (let halfHours = 0; halfHours < 10; halfHours++) {
       await this.look()
       // They take their time until they close the publishing panel.

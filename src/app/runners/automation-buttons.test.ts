@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { AutomationWorld, type Moment, OWN_WORDS } from '../../../tests/support/automation-world.ts'
 
 /** What its owner may press while a draft is on its way, and at which moments it goes out all the same. */
-const rows: { button: string; sends: Record<Exclude<Moment, 'prepared'>, boolean> }[] = [
+const rows: { button: string; sends: Record<Exclude<Moment, 'failed' | 'prepared'>, boolean> }[] = [
   { button: 'nothing', sends: { made: true, 'being prepared': true, planned: true } },
   // What is in the calendar already stays there.
   { button: 'pause', sends: { made: false, 'being prepared': false, planned: true } },
@@ -18,6 +18,8 @@ const cases = rows.flatMap(({ button, sends }) =>
 )
 
 const others = [
+  { button: 'nothing', moment: 'failed' as const, isSent: false },
+  { button: 'try again', moment: 'failed' as const, isSent: true },
   ...['lift', 'lift, trash'].map((button) => ({ button, moment: 'planned' as const, isSent: false })),
   { button: 'trash a post', moment: 'prepared' as const, isSent: false },
   { button: 'plan what is ready, lift', moment: 'prepared' as const, isSent: false },
