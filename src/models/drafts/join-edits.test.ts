@@ -202,14 +202,32 @@ const apart = [
     theirs: { slides: [slide('Two'), slide('New')] },
   },
   {
+    name: 'the colour of letters on a slide whose photo has been made meanwhile',
+    before: { ...base, slides: [photo('', { titleColor: '#000000' })] },
+    mine: { slides: [photo('', { titleColor: '#ff0000' })] },
+    theirs: {
+      slides: [photo('late', { titleColor: '#00ff00' })],
+      lateImages: { 'job:1': '/media/late.jpg' },
+    },
+  },
+  {
+    name: 'a slide whose photo has been made and cropped meanwhile',
+    before: { ...base, slides: [photo(''), slide('Two')] },
+    mine: { slides: [slide('Two')] },
+    theirs: {
+      slides: [photo('late', { imageCrop: { x: 0.8, y: 0.2, zoom: 3 } }), slide('Two')],
+      lateImages: { 'job:1': '/media/late.jpg' },
+    },
+  },
+  {
     name: 'the last two slides, of which each deleted one,',
     mine: { slides: [slide('One')] },
     theirs: { slides: [slide('Two')] },
   },
 ]
-for (const { name, mine, theirs } of apart) {
+for (const { name, before = base, mine, theirs } of apart) {
   test(`edits of ${name} by both are never mixed`, () => {
-    expect(joinEdits({ base, mine: { ...base, ...mine }, theirs: { ...base, ...theirs } })).toBeNull()
+    expect(joinEdits({ base: before, mine: { ...base, ...mine }, theirs: { ...base, ...theirs } })).toBeNull()
   })
 }
 

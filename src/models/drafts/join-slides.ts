@@ -1,7 +1,9 @@
-import { isRecord } from '../core/json.ts'
+import { deepEqual } from '../core/deep-values.ts'
+import { isRecord, type JsonRecord, recordOf } from '../core/json.ts'
+import { DARK_INK, LIGHT_INK } from '../design-check/contrast.ts'
 import { createSlideKeys } from '../editor/slide-keys.ts'
 import type { Slide } from '../slide/slide-types.ts'
-import { writtenText } from './draft-signature.ts'
+import { storedPart, writtenText } from './draft-signature.ts'
 import { BOTH_CHANGED, joinSlide, type Versions } from './join-slide.ts'
 import { MAX_SLIDES } from './slide-mapping.ts'
 
@@ -69,8 +71,21 @@ function knownSlides(base: readonly Slide[], edited: readonly Slide[], side = 1)
  */
 function isWrittenOn(before: Slide, after: Slide, late: ReadonlySet<unknown>): boolean {
   const { image, design } = before
-  const hasOnlyCome = !image && late.has(after.image)
+  const hasOnlyCome =
+    !image && late.has(after.image) && isMadeReadable(storedDesign(before), storedDesign(after))
   return writtenText(hasOnlyCome ? { ...after, image, design } : after) !== writtenText(before)
+}
+
+const storedDesign = ({ design }: Slide) => recordOf(storedPart(design))
+
+/** Whether a creation may have done all that differs. People crop, arrange and colour as well. */
+function isMadeReadable(before: JsonRecord, after: JsonRecord): boolean {
+  return [...new Set([before, after].flatMap(Object.keys))].every(
+    (trait) =>
+      deepEqual(before[trait], after[trait]) ||
+      /^overlay$|(Shadow|Highlight)$/.test(trait) ||
+      (trait.endsWith('Color') && [LIGHT_INK, DARK_INK].includes(String(after[trait]))),
+  )
 }
 
 type Keys = Pick<ReadonlyMap<number, unknown>, 'keys' | 'has'>
