@@ -257,6 +257,20 @@ test('whoever sends a Short once more whose film they have changed since reads t
   await expect.element(note).toBeVisible()
 })
 
+test('whoever sends the pictures of a post once more as a reel reads that their own film is not in it', async () => {
+  const post = { ...job, channels: { instagram: { status: 'published', confirmation: 'explicit-success' } } }
+  const posted = { ...post, instagramMediaType: 'carousel' } as unknown as ListedPublication
+  vi.spyOn(window, 'fetch').mockImplementation(async () => Response.json({ publications: [posted] }))
+  await render(<PostAgain job={posted} rows={resultRows(posted)} disabled={false} />)
+  await page.getByRole('button', { name: /^Erneut senden/ }).click()
+  await page.getByRole('button', { name: /^Instagram/ }).click()
+  const note = page.getByText(/Deine Fassung aus dem Video-Studio ist nicht dabei/)
+  await expect.element(page.getByRole('radio', { name: 'Reel' })).toBeVisible()
+  expect(note.elements()).toEqual([])
+  await page.getByRole('radio', { name: 'Reel' }).click()
+  await expect.element(note).toBeVisible()
+})
+
 test('while YouTube works on the Short of a post, its locked choice says what it waits for', async () => {
   const youtube = { status: 'processing', providerVideoId: 'v' }
   const sent = { ...job, youtubeEnabled: true, youtube } as ListedPublication

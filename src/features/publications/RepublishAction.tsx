@@ -245,6 +245,13 @@ export function RepublishAction({
           />
         </div>
       )}
+      {channels.includes('instagram') && format === 'reel' && !job.videoProject && (
+        <p className="post-again-note">
+          {t(
+            'Das Reel entsteht aus den Slides dieses Beitrags. Deine Fassung aus dem Video-Studio ist nicht dabei.',
+          )}
+        </p>
+      )}
       {otherChannel && (
         <p className="post-again-note">
           {t('Der Short geht an den jetzt verbundenen Kanal: {channel}', {
