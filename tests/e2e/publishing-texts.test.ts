@@ -633,6 +633,39 @@ test('what further channels have not got yet when a computer falls asleep waits 
   await page.reload()
 })
 
+test('further channels all get their post, also while another device plans the same slideshow', async () => {
+  await connectFurther()
+  const title = 'How to tell good dates'
+  const slides = [{ title }, { title: 'Squeeze them' }]
+  const { id } = (await service.request('/api/drafts', { body: { title, brand: 'Loma', slides } })).body
+  await openDraft(page, title)
+  await button('Publish…').click()
+  const hashtags = page.getByRole('textbox', { name: 'Hashtags', exact: true })
+  await expect.poll(() => hashtags.inputValue()).not.toBe('')
+  const choose = (name: string, on = true) =>
+    page.getByRole('switch', { name: `Publish to ${name}` }).setChecked(on)
+  await choose('TikTok', false)
+  for (const name of ['Bluesky', 'LinkedIn']) await choose(name)
+  await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
+  const sent: string[] = []
+  const first = Promise.withResolvers<void>()
+  await page.route('**/api/channel-posts', async (route) => {
+    if (route.request().method() !== 'POST') return route.fallback()
+    sent.push(route.request().postDataJSON().channel)
+    await first.promise
+    return route.fulfill({ json: { status: 'published' } })
+  })
+  await button('Send to 2 more channels').click()
+  await expect.poll(() => sent).toEqual(['bluesky'])
+  const { post } = await makePost(service, title, { draftId: id, channels: ['tiktok'] })
+  await planPost(service, post, 2)
+  await page.getByText(/^Stays scheduled/).waitFor()
+  first.resolve()
+  await page.getByText('LinkedIn: Published').waitFor()
+  expect(sent).toEqual(['bluesky', 'linkedin'])
+  await page.unroute('**/api/channel-posts')
+})
+
 test('whoever still has the texts of a post open that another device plans sees that it goes out without more', async () => {
   const title = 'How to tell good plums'
   const slides = [{ title }, { title: 'Press them' }]

@@ -41,6 +41,8 @@ interface ComposeViewProps {
   consent: RefObject<HTMLElement | null>
   /** Sends to the further channels that are chosen. */
   sendFurther: RefObject<() => void>
+  /** Something leaves for them. Whatever took this view's place now would keep the rest from leaving. */
+  onFurther: () => void
   question: Question
   /** The earlier posts of this slideshow that go to the channel, even if this one does not. */
   plannedFor: (channel: string) => readonly ListedPublication[]
@@ -76,6 +78,7 @@ export function ComposeView({
   operations,
   consent,
   sendFurther,
+  onFurther,
   question,
   plannedFor,
   onCheckAccount,
@@ -282,6 +285,7 @@ export function ComposeView({
           }}
           onSending={(send) =>
             operations.run(async ({ say, isCurrent }) => {
+              onFurther()
               say('Wird an weitere Kanäle gesendet …')
               await send()
               if (isCurrent()) operations.setProgress(null)

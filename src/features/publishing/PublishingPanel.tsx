@@ -161,7 +161,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
       const isAsLeft = status !== 'scheduled' && status === post.status && startedAt === post.startedAt
       return id === post.id && (leftIn === opening || isAsLeft)
     })
-  /** Opened for channels that the service itself posts to, however the others stand. */
+  /** For channels that the service itself posts to, however the others stand: it was opened for them, or sends there. */
   const [isForFurther, setForFurther] = useState(false)
   const [retryReady, setRetryReady] = useState(false)
   /** How often the panel has chosen other channels by itself. */
@@ -407,6 +407,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     operations.stop()
     closeToast(TEXTS_MISSING)
     setOpen(false)
+    setForFurther(false)
     setOpening(opening + 1)
     setPlanOpen(false)
     compose.confirm(false)
@@ -690,6 +691,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
             operations={operations}
             consent={consent}
             sendFurther={sendFurther}
+            onFurther={() => setForFurther(true)}
             question={question}
             plannedFor={(channel) =>
               publications.filter(
