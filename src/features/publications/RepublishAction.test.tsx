@@ -264,7 +264,7 @@ test('whoever sends the pictures of a post once more as a reel reads that their 
   await render(<PostAgain job={posted} rows={resultRows(posted)} disabled={false} />)
   await page.getByRole('button', { name: /^Erneut senden/ }).click()
   await page.getByRole('button', { name: /^Instagram/ }).click()
-  const note = page.getByText(/Deine Fassung aus dem Video-Studio ist nicht dabei/)
+  const note = page.getByText(/nicht aus einem Film aus dem Video-Studio/)
   await expect.element(page.getByRole('radio', { name: 'Reel' })).toBeVisible()
   expect(note.elements()).toEqual([])
   await page.getByRole('radio', { name: 'Reel' }).click()

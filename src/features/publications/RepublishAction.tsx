@@ -247,9 +247,7 @@ export function RepublishAction({
       )}
       {channels.includes('instagram') && format === 'reel' && !job.videoProject && (
         <p className="post-again-note">
-          {t(
-            'Das Reel entsteht aus den Slides dieses Beitrags. Deine Fassung aus dem Video-Studio ist nicht dabei.',
-          )}
+          {t('Das Reel entsteht aus den Slides dieses Beitrags, nicht aus einem Film aus dem Video-Studio.')}
         </p>
       )}
       {otherChannel && (
