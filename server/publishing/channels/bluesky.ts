@@ -13,15 +13,19 @@ import {
   dryRunEntry,
   type FetchImpl,
 } from './api-client.ts'
-import { defineChannel, type ErrorEntry, NotSentError, type SendResult } from './contract.ts'
+import {
+  defineChannel,
+  type ErrorEntry,
+  MEASURED_AT_ONCE,
+  NotSentError,
+  type SendResult,
+} from './contract.ts'
 
 const capabilities = CHANNEL_CAPABILITIES.bluesky
 
 const BLUESKY_DEFAULT_SERVICE = 'https://bsky.social'
 const BLUESKY_PUBLIC_APPVIEW = 'https://public.api.bsky.app'
 const POST_COLLECTION = 'app.bsky.feed.post'
-/** Most posts whose numbers are read at once. */
-const MAX_MEASURED_POSTS = 25
 
 const didForm = /^did:(?:plc:[a-z2-7]{24}|web:[a-z0-9.-]+)$/
 const appPasswordForm = /^[a-z0-9]{4}(?:-[a-z0-9]{4}){3}$/
@@ -395,7 +399,7 @@ export const bluesky = defineChannel({
     const counts: JsonRecord = {}
     if (uris.length) {
       const query = new URLSearchParams()
-      for (const uri of uris.slice(0, MAX_MEASURED_POSTS)) query.append('uris', uri)
+      for (const uri of uris.slice(0, MEASURED_AT_ONCE)) query.append('uris', uri)
       const { json } = await client.request('getPosts', {
         url: xrpc(BLUESKY_PUBLIC_APPVIEW, 'app.bsky.feed.getPosts', query),
       })

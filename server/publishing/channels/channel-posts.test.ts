@@ -551,6 +551,21 @@ test('each platform tells the numbers of what was posted there', async () => {
   ])
 })
 
+test('whoever posts every day sees the numbers of all posts', async () => {
+  const posts = service()
+  for (const channel of ['bluesky', 'pinterest']) {
+    const { id: _, ...post } = await posts.start(aPost({ channel }))
+    for (let count = 1; count < 30; count += 1) {
+      const rkey = count.toString(2).padStart(13, '0').replaceAll('0', 'a').replaceAll('1', 'b')
+      platforms.posts.push({ channel, body: { rkey } })
+      const postId = channel === 'bluesky' ? `at://${post.accountId}/app.bsky.feed.post/${rkey}` : `${count}`
+      store.put('channel-post', { ...post, id: randomUUID(), receipt: { ...post.receipt, postId } })
+    }
+    const { posts: counts } = await posts.metrics('main', channel)
+    expect(Object.keys(recordOf(counts)), channel).toHaveLength(30)
+  }
+})
+
 test('numbers that a platform keeps to itself are said to be missing, in words for people', async () => {
   const posts = service()
   await posts.start(aPost())

@@ -26,6 +26,7 @@ import {
   type ContractOutcome,
   channelStatusFor,
   classifyError,
+  MEASURED_AT_ONCE,
   type SendReceipt,
   sendOnce,
   UNKNOWN_ERROR,
@@ -487,11 +488,17 @@ export function createApiChannelPosts({
         })
         .map(({ receipt, createdAt }) => ({ postId: receipt?.postId, createdAt }))
       const access = await connections.access(workspaceId, channel)
-      const request = { ...access, fetchImpl, posts: published, now }
-      const answer = await Promise.resolve(adapterOf(channel).metrics(request)).catch(() => null)
-      const { posts: counts = {}, account = null } = answer ?? {}
+      const groups = Array.from({ length: Math.ceil(published.length / MEASURED_AT_ONCE) || 1 }, (_, index) =>
+        published.slice(index * MEASURED_AT_ONCE, (index + 1) * MEASURED_AT_ONCE),
+      )
+      const read = async (group: typeof published) =>
+        adapterOf(channel).metrics({ ...access, fetchImpl, posts: group, now })
+      // The numbers of some would pass for those of all.
+      const answers = await Promise.all(groups.map(read)).catch(() => [])
+      const counts: JsonRecord = Object.assign({}, ...answers.map((answer) => answer?.posts))
+      const account = answers.find((answer) => answer?.account)?.account ?? null
       // Silence is no count: whoever asked may ask again.
-      if (published.length > 0 && !account && Object.keys(recordOf(counts)).length === 0) {
+      if (published.length > 0 && !account && Object.keys(counts).length === 0) {
         throw new AppError('Ergebnisse konnten nicht geladen werden.', { status: 502 })
       }
       return { channel, available: true, checkedAt: time(), posts: counts, account }

@@ -12,6 +12,9 @@ import type { OwnAppSignIn } from './own-app-sign-in.ts'
 // What every channel offers, and the one way to send through it. Whatever happens in between, a send ends in one of
 // four outcomes, and only a proven "nothing left this computer" may ever be tried again.
 
+/** Most posts whose numbers a channel reads at once. */
+export const MEASURED_AT_ONCE = 25
+
 export const ERROR_KINDS = ['reconnect', 'fix-content', 'retry-safe', 'unknown'] as const
 export type ErrorKind = (typeof ERROR_KINDS)[number]
 

@@ -11,7 +11,13 @@ import {
   dryRunEntry,
   type FetchImpl,
 } from './api-client.ts'
-import { defineChannel, type ErrorEntry, NotSentError, type SendResult } from './contract.ts'
+import {
+  defineChannel,
+  type ErrorEntry,
+  MEASURED_AT_ONCE,
+  NotSentError,
+  type SendResult,
+} from './contract.ts'
 import { checkGrantedScopes, type OwnAppSignIn } from './own-app-sign-in.ts'
 
 const capabilities = CHANNEL_CAPABILITIES.pinterest
@@ -19,7 +25,6 @@ const PINTEREST_API = 'https://api.pinterest.com/v5'
 const DAY_MS = 86_400_000
 /** How far back the platform counts. */
 const METRICS_DAYS = 89
-const MAX_MEASURED_POSTS = 25
 const idForm = /^\d{1,30}$/
 
 const PINTEREST_OAUTH: OwnAppSignIn = {
@@ -268,7 +273,7 @@ async function metrics({
   const end = now()
   const start = end.getTime() - METRICS_DAYS * DAY_MS
   const counts: JsonRecord = {}
-  for (const { postId, createdAt } of posts.slice(0, MAX_MEASURED_POSTS)) {
+  for (const { postId, createdAt } of posts.slice(0, MEASURED_AT_ONCE)) {
     const id = textForm(postId)
     if (!idForm.test(id)) continue
     const since = Math.max(Date.parse(textForm(createdAt)) || 0, start)
