@@ -238,6 +238,20 @@ test('what was begun on a slide stays with it while another window moves and del
   await retitle(page, 'Last')
   await expect.poll(() => titlesOf(id)).toEqual(['Last', 'Fresh'])
 
+  // What its field takes back is no step of its own, though the slide has another place by then.
+  await onSlide(page, 'title').dblclick()
+  await page.keyboard.press('End')
+  await page.keyboard.type('ing')
+  await expect.poll(() => titlesOf(id)).toEqual(['Lasting', 'Fresh'])
+  await elsewhere((slides) => slides.toReversed())
+  await strip.nth(1).locator('[aria-current]').waitFor()
+  await page.keyboard.press('Control+z')
+  await expect.poll(() => titlesOf(id)).toEqual(['Fresh', 'Last'])
+  await page.locator('.editor-head').getByRole('button', { name: /^Redo/ }).click()
+  await expect.poll(() => titlesOf(id)).toEqual(['Fresh', 'Lasting'])
+  await elsewhere((slides) => slides.toReversed())
+  await strip.first().locator('[aria-current]').waitFor()
+
   // A picture on its way to a slide that is deleted meanwhile waits among the brand's own, and brings no slide back.
   const { promise: sent, resolve: send } = Promise.withResolvers<void>()
   await page.route('**/api/vault', async (route) => {

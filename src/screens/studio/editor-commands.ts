@@ -49,8 +49,7 @@ export function createEditorCommands(host: EditorHost, deck: OpenDeck): EditorCo
     retraceText(id, by, text) {
       const { beside, retrace } = history()
       const next = beside(by)
-      const isOwn = next?.meta?.selection === id && next.meta.slideIndex === deck.index()
-      if (!isOwn || textOf(next.state.slides[deck.index()], id) !== text) return false
+      if (next?.meta?.selection !== id || textOf(next.state.slides[deck.index()], id) !== text) return false
       retrace(by, deck.restore)
       return true
     },
