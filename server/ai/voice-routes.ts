@@ -23,6 +23,9 @@ export interface VoiceRoutesOptions {
   now: () => string
 }
 
+/** Minutes of speech take a while. Cut off, they are paid for all the same. */
+const SPEECH_MS = 180_000
+
 const audioPath = /^\/api\/ai\/assets\/([0-9a-f-]+)\.mp3$/i
 
 /** Lists voices, speaks texts and plays them back. */
@@ -56,6 +59,7 @@ export function createVoiceRoutes({
       text: input.text,
       voiceId: input.voiceId || preferences.voiceId,
       model: input.model || preferences.voiceModel,
+      timeoutMs: SPEECH_MS,
     })
     const id = randomUUID()
     await writeFileAtomically(audioFile(id), bytes, { flush: true })
