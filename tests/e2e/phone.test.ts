@@ -6,7 +6,7 @@ import type { ScheduleJob } from '../../src/models/planning/schedule-job.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import { saveCapturedPosts } from '../support/captured-posts.ts'
 import { makePost } from '../support/make-post.ts'
-import { newProfile, openPage } from '../support/open-page.ts'
+import { forgetFiles, newProfile, openPage } from '../support/open-page.ts'
 import { PHONE_SCREEN, pairPhone } from '../support/phone-door.ts'
 import { openPhoneRoom, type PhoneRoom } from '../support/phone-room.ts'
 import { aSlidePicture } from '../support/publishing.ts'
@@ -470,6 +470,19 @@ test('the photos of a collection are seen on the phone, which offers no change t
     'Template photos',
     'My collection',
   ])
+})
+
+test('a template that is opened in a tunnel shows its slides once the connection is back', async () => {
+  const { page: phone } = await openPhone()
+  await forgetFiles(phone)
+  let tries = 0
+  await phone.route('**/starter-templates-*.js', (route) =>
+    ++tries === 1 ? route.abort() : route.continue(),
+  )
+  await phone.goto(`${new URL(phone.url()).origin}/#resources`)
+  await phone.getByRole('button', { name: /^Gym cheat sheets/ }).click()
+  await phone.getByRole('dialog', { name: 'Gym cheat sheets' }).getByRole('listitem').first().waitFor()
+  expect(tries).toBe(2)
 })
 
 test('a phone whose first question got no answer knows that it is one; “Back” and the menu lead from its settings to their list', async () => {

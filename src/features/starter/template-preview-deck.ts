@@ -1,3 +1,4 @@
+import { loadPatiently } from '../../clients/load-patiently.ts'
 import type { SlideFormat } from '../../models/decks/slide-format.ts'
 import type { TemplateReference } from '../../models/drafts/template-reference.ts'
 import { formatPreviewDraft, type PreviewDeck } from '../templates/format-preview.ts'
@@ -35,8 +36,8 @@ function savedDeck(formats: readonly SlideFormat[], id: string, language: string
 async function starterDeck(id: string, language: string): Promise<PreviewDeck | null> {
   // The texts of all templates load only when one is looked at.
   const [{ starterTemplateById }, { starterPreviewDraft }] = await Promise.all([
-    import('../../models/starter/starter-templates.ts'),
-    import('../../models/starter/starter-slides.ts'),
+    loadPatiently(() => import('../../models/starter/starter-templates.ts')),
+    loadPatiently(() => import('../../models/starter/starter-slides.ts')),
   ])
   const template = starterTemplateById(id)
   return template && starterPreviewDraft(template, language)

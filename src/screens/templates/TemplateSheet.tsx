@@ -51,7 +51,7 @@ export function TemplateSheet({
     const formats = format ? [format] : []
     templatePreviewDeck({ kind, id }, { formats, language }).then(
       (found) => isWanted && setDeck(found),
-      (error) => isWanted && setProblem(messageOf(error)),
+      () => isWanted && setProblem('Die Vorlage konnte nicht geöffnet werden.'),
     )
     return () => {
       isWanted = false
