@@ -1857,6 +1857,19 @@ test('of two captured posts opened quickly the second shows, whichever arrives l
   expect(app.get().dialog).toMatchObject({ kind: 'post', post: { caption: 'Whole b' }, loading: false })
 })
 
+test('the pictures of a post load though those of another one with its title wait for their person', async () => {
+  const waiting = { id: 'a', keyword: 'My morning', status: 'paused' }
+  service.jobs = ({ keyword }) =>
+    keyword === waiting.keyword
+      ? Response.json({ error: 'Es läuft bereits eine andere Recherche.', job: waiting }, { status: 409 })
+      : { id: 'b' }
+  service['state?parts='] = () => ({ tag: 'new', since: null, fields: {}, lists: {} })
+  const url = 'https://www.tiktok.com/@maker/photo/7300000000000000002'
+  await app.commands.captureOriginals({ id: '7300000000000000002', url, caption: 'My morning #fyp' })
+  expect(app.get().error).toBe('')
+  expect(bodiesOf('jobs').at(-1)).toMatchObject({ postUrls: [url] })
+})
+
 test('an idea that was typed when the window closed begins the next new slideshow, once', async () => {
   await app.commands.createPost()
   // Nobody who chose texts alone pays for pictures after a reload.

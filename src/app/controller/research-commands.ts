@@ -70,9 +70,14 @@ export function createResearchCommands(app: AppController): ResearchCommands {
 
     captureOriginals: (source) =>
       commands.run(async () => {
+        const capture = (keyword: string) => post('jobs', { keyword, target: 1, postUrls: [source.url] })
         // Not the brand's topic or the creator: a search for the same would keep these pictures waiting.
-        const keyword = discoveryCardTitle(source)
-        const job = await post('jobs', { keyword, target: 1, postUrls: [source.url] })
+        const title = discoveryCardTitle(source)
+        const job = await capture(title).catch((error) => {
+          if (error.status !== 409) throw error
+          // So does one for another post of that title, for good where it waits for its person.
+          return capture(`${title} · ${source.id}`)
+        })
         followCapture(textForm(job.id), source).catch(() => {})
         const bridge = desktopBridge()
         bridge?.runPendingResearch?.().catch(() => {})
