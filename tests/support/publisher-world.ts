@@ -418,7 +418,12 @@ export class PublisherWorld {
         } as const)
       : { youtubeEnabled: false }
 
-  private upload({ id, republishOf }: StoredPublication): Partial<WorkRecord> {
+  private upload({
+    id,
+    republishOf,
+    youtubeOnlyRepublish,
+    createdAt,
+  }: StoredPublication): Partial<WorkRecord> {
     const slides = this.slidesOf(id)
     const same = this.shorts.findLast((short) => short.slides === slides)
     const published = (short: Short) => ({
@@ -429,7 +434,10 @@ export class PublisherWorld {
     // The publisher of Shorts finds it by its slides.
     if (same && !republishOf) return published(same)
     if (this.corrects && !this.isWanted(id)) {
-      const isNewer = ({ from }: Short) => this.editionOf(from) > this.editionOf(id)
+      const preparedAt = (of: string) => this.store.get<StoredPublication>('publication', of)?.createdAt ?? ''
+      // Whoever sent the earlier one again beside its planned correction wants both, whichever is made first.
+      const isWantedBeside = (other: string) => youtubeOnlyRepublish && preparedAt(other) < createdAt
+      const isNewer = ({ from }: Short) => this.editionOf(from) > this.editionOf(id) && !isWantedBeside(from)
       this.assertNotCorrected(id, this.shorts.findLast(isNewer))
     }
     if (this.corrects) this.assertNotCorrected(id, same)

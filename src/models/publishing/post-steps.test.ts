@@ -207,6 +207,12 @@ test('a Short that failed after its owner had released it again says so, and one
   const made = { status: 'rendered-waiting-social' }
   expect(postSteps({ ...post, youtube: made })).not.toContain('send')
   expect(postSteps({ ...post, youtube: { ...made, cancelled: true } })).toContain('send')
+  const besideTikTok = { ...stopped, status: 'uncertain', channels: { tiktok: { status: 'uncertain' } } }
+  expect(channelSteps(aPost({ ...besideTikTok, youtubeEnabled: true, youtube: made }), 'youtube')).toEqual([
+    'stop',
+    'again',
+    'trash',
+  ])
 })
 
 test.each([

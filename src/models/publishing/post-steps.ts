@@ -168,8 +168,8 @@ function mayStartShort(post: ListedPost): boolean {
     social.length > 0 &&
     social.every((state) => settled.includes(state?.status ?? ''))
   const { status, cancelled } = post.youtube ?? {}
-  // Alone, it is made only once it was sent off; after a stop, it is free only if its owner has released it again.
-  const isSent = status === 'rendered-waiting-social' && !cancelled && (isAlone || Boolean(post.cancelledAt))
+  // Once it is made, it goes out by itself, unless its owner has stopped it.
+  const isSent = status === 'rendered-waiting-social' && !cancelled
   return (
     ['waiting-social', 'rendered-waiting-social'].includes(status ?? '') &&
     post.youtubeEnabled === true &&
