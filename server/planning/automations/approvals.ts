@@ -102,10 +102,14 @@ export function createApprovals({
   const isAutopilot = (automation: Automation) =>
     autopilotActive(automation) && automation.status === 'active'
 
-  /** A draft whose time or subject was given up waits for its owner, as do a test run and what they had thrown away. */
+  /**
+   * A draft whose time or subject was given up waits for its owner, as do a test run and what they had thrown away. So
+   * does one that got photos of a template, since none of theirs were left.
+   */
   const goesOutByItself = (run: AutomationRun, automation: Automation) =>
     isAutopilot(automation) &&
     run.trigger !== 'manual' &&
+    run.notice?.code !== 'collection-empty' &&
     isWanted(run, automation.topics) &&
     !draftOf(run)?.restoredAt &&
     !isPostDiscarded(run) &&

@@ -1272,6 +1272,16 @@ test('a discarded draft that came back from the trash waits for its owner, thoug
   expect((await ask('GET', '/approvals')).body.approvals).toMatchObject([{ draftId, delivery: 'approval' }])
 })
 
+test('a draft with photos of a template, as those that its owner had chosen are gone, waits for them, though the automation posts by itself', async () => {
+  const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
+  const collections = { hook: 'ic-emptied', body: 'ic-emptied' }
+  saveAutomation({ delivery: 'autopilot', autopilot: consent, images: 'collection', collections })
+  server.schedulePass()
+  await server.processPass()
+  expect((await ask('GET', '/autopilot?runner=a')).body.items).toEqual([])
+  expect((await ask('GET', '/approvals')).body.approvals).toMatchObject([{ delivery: 'approval' }])
+})
+
 test('a draft whose post its owner planned and then threw away waits for them, though the automation posts by itself', async () => {
   const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
   saveAutomation({ delivery: 'autopilot', autopilot: consent, schedule: { times: ['09:00'] } })
