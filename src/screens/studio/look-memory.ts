@@ -2,6 +2,7 @@ import { type JsonRecord, recordOf } from '../../models/core/json.ts'
 import { isBaseId } from '../../models/editor/slide-elements.ts'
 import { createSlideKeys } from '../../models/editor/slide-keys.ts'
 import type { Slide, TextRole } from '../../models/slide/slide-types.ts'
+import { isBoxedLook } from '../../models/slide/text-looks.ts'
 import { measureContext } from '../../render/page-fonts.ts'
 import { withDesign, withLayer } from './deck-operations.ts'
 import type { OpenDeck } from './open-deck.ts'
@@ -9,11 +10,12 @@ import type { OpenDeck } from './open-deck.ts'
 /** What a look sets beside itself. */
 const ROLE_FIELDS = ['FontStyle', 'FontWeight', 'LineHeight', 'Color', 'Align', 'Shadow', 'Highlight']
 const LAYER_FIELDS = ['font', 'weight', 'color', 'align', 'shadow']
+const isOfFont = (field: string) => /font|weight/i.test(field)
 const ROLES: readonly TextRole[] = ['title', 'body']
 
 interface TextStyle {
   id: string
-  hasLook: boolean
+  look: unknown
   fields: JsonRecord
 }
 
@@ -38,15 +40,21 @@ export function createLookMemory(deck: OpenDeck): LookMemory {
   function settle(key: number, before: Slide, after: Slide): Slide {
     const earlier = new Map(textStyles(before).map((style) => [style.id, style]))
     let settled = after
-    for (const { id, hasLook, fields } of textStyles(after)) {
+    for (const { id, look, fields } of textStyles(after)) {
       const was = earlier.get(id)
       const known = memory.get(`${key} ${id}`)
       if (!was) continue
-      if (hasLook) {
-        const plain = was.hasLook ? known?.plain : was.fields
+      if (look) {
+        // Templates come with a shadow or an outline. Their colour can be read without it, but not that of a box.
+        const plain = was.look ? (known?.plain ?? (isBoxedLook(was.look) ? null : was.fields)) : was.fields
         if (plain) memory.set(`${key} ${id}`, { plain, looked: fields })
-      } else if (was.hasLook && known) {
-        const untouched = Object.keys(fields).filter((field) => fields[field] === known.looked[field])
+      } else if (was.look && known) {
+        const isChanged = (field: string) => fields[field] !== known.looked[field]
+        // Another weight is chosen for the font that shows.
+        const hasOwnFont = Object.keys(fields).some((field) => isOfFont(field) && isChanged(field))
+        const untouched = Object.keys(fields).filter(
+          (field) => !isChanged(field) && !(hasOwnFont && isOfFont(field)),
+        )
         settled = withFields(
           settled,
           id,
@@ -73,7 +81,7 @@ function textStyles({ design, layers }: Slide): TextStyle[] {
   return [
     ...ROLES.map((role) => ({
       id: role,
-      hasLook: Boolean(base[`${role}TextLook`]),
+      look: base[`${role}TextLook`],
       fields: fieldsOf(
         base,
         ROLE_FIELDS.map((field) => `${role}${field}`),
@@ -81,7 +89,7 @@ function textStyles({ design, layers }: Slide): TextStyle[] {
     })),
     ...layers.flatMap((layer) =>
       layer.type === 'text'
-        ? [{ id: layer.id, hasLook: Boolean(layer.look), fields: fieldsOf({ ...layer }, LAYER_FIELDS) }]
+        ? [{ id: layer.id, look: layer.look, fields: fieldsOf({ ...layer }, LAYER_FIELDS) }]
         : [],
     ),
   ]

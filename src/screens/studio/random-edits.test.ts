@@ -192,6 +192,26 @@ test('taking a look off brings back what it replaced, but not what was changed s
   expect(after?.layers).toEqual(before.layers)
 })
 
+test('white words with a shadow are white again after a box was tried', () => {
+  const design = { titleTextLook: 'tiktok-plain', titleColor: '#ffffff', titleFontWeight: 500 }
+  const { deck, commands } = openDeck(openStoredSlides([{ title: 'One', body: '', design }]))
+  for (const look of ['tiktok-box', 'tiktok-bar', null] as const) {
+    commands.setSlideLook({ look })
+    deck.drawn()
+  }
+  expect(deck.slide()?.design).toMatchObject({ titleColor: '#ffffff', titleFontWeight: 500 })
+})
+
+test('another weight takes the box off, and its black letters with it', async () => {
+  const design = { titleFontStyle: 'serif', titleColor: '#ffffff', titleFontWeight: 500 }
+  const { deck, commands } = openDeck(openStoredSlides([{ title: 'One', body: '', design }]))
+  commands.setSlideLook({ look: 'tiktok-box' })
+  deck.drawn()
+  commands.changeFont('inter', 600)
+  await vi.waitFor(() => expect(deck.slide()?.design?.titleFontWeight).toBe(600))
+  expect(deck.slide()?.design).toMatchObject({ titleColor: '#ffffff', titleFontStyle: 'inter' })
+})
+
 test('what arrives late reaches the slide that asked, whichever undo has brought back one that equals it', async () => {
   const { deck, commands } = openDeck(openStoredSlides([{ title: 'One', body: '' }]))
   const act = (change: () => void) => {

@@ -120,7 +120,8 @@ export function createStyleCommands(
         if (wishedFonts.get(key) !== wish) return
         if (keyShown() !== key) return asked && void deck.answerSlide(asked, change)
         deck.seal()
-        deck.changeSlide(change)
+        // It takes the look off.
+        changeLook(change)
         offer((slides) => slides.map(change))
       })
     },
