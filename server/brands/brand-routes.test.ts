@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { AutomationFields } from '../../src/models/planning/automation.ts'
 import { type RunningService, startService } from '../../tests/support/start-service.ts'
 
 let service: RunningService
@@ -33,6 +34,39 @@ test('brands are made, renamed and listed by name behind the first one', async (
   for (const body of [{ id: '../x', name: 'A' }, { name: '  ' }]) {
     expect((await service.request('/api/workspaces', { body })).status).toBe(400)
   }
+})
+
+test("an automation goes on with its brand's new name, and keeps what its owner wrote", async () => {
+  const workspace = 'luna'
+  await service.request('/api/workspaces', { body: { id: workspace, name: 'Luna' } })
+  const automation = {
+    channels: ['tiktok'],
+    look: { templateIds: ['slow-mornings'] },
+    slideCount: 4,
+    schedule: { times: ['09:00'], weekdays: [1], timezone: 'UTC' },
+    paused: true,
+  }
+  const make = (name: string, text: string, theme: string) => {
+    const body = { ...automation, name, cta: { enabled: true, text }, topics: { mode: 'ai', theme } }
+    return service.request('/api/automations', { body, workspace })
+  }
+  await make('as it was offered', 'Mehr in Luna', 'Luna')
+  await make('own words', 'Mehr in Luna Park', 'Luna und Mond')
+  const wishes = async () => {
+    const { automations } = (await service.request('/api/automations', { workspace })).body
+    const named = automations.map(({ name, cta, topics }: AutomationFields) => [
+      name,
+      [cta.text, topics.theme],
+    ])
+    return Object.fromEntries(named)
+  }
+  await settings({ brand: 'Café Luna' }, workspace)
+  expect(await wishes()).toEqual({
+    'as it was offered': ['Mehr in Café Luna', 'Café Luna'],
+    'own words': ['Mehr in Luna Park', 'Luna und Mond'],
+  })
+  await service.request('/api/workspaces', { body: { id: workspace, name: 'Sol' } })
+  expect(await wishes()).toMatchObject({ 'as it was offered': ['Mehr in Sol', 'Sol'] })
 })
 
 test('settings of one brand never touch another', async () => {

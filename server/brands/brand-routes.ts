@@ -39,6 +39,8 @@ export interface BrandRoutesOptions {
   projection: StateProjection
   media: MediaFiles
   now: () => string
+  /** A brand has another name than before. */
+  onRenamed: (id: string, before: string, name: string) => void
 }
 
 /** Taken from a request as they are; the brand's own rules judge them. */
@@ -80,15 +82,21 @@ export function createBrandRoutes(options: BrandRoutesOptions): RouteHandler {
 
   const brandList = () => ({ workspaces: workspaceList(), defaultWorkspaceId: LEGACY_WORKSPACE_ID })
 
+  const keep = (workspace: Workspace, before: Workspace | null) =>
+    store.transaction(() => {
+      const saved = store.put('workspace', workspace)
+      const [earlier, name] = [before?.brand, saved.brand]
+      if (earlier && name && earlier !== name) options.onRenamed(saved.id, earlier, name)
+      return saved
+    })
+
   function saveBrand(input: JsonRecord) {
     const existing = input.id ? store.get<Workspace>('workspace', normalizeWorkspaceId(input.id)) : null
     // Renaming in the switcher renames the profile too, and the other way round: a brand has one name.
     const newName = textForm(input.name ?? input.brand).trim()
     const renamed = existing && newName ? { name: newName, brand: newName, ...input } : input
-    const workspace = store.put(
-      'workspace',
-      workspaceMetadata(renamed, existing, { create: !existing, newId: randomUUID, now: now() }),
-    )
+    const next = workspaceMetadata(renamed, existing, { create: !existing, newId: randomUUID, now: now() })
+    const workspace = keep(next, existing)
     return { isNew: !existing, reply: { workspace: publicWorkspace(workspace), ...brandList() } }
   }
 
@@ -103,7 +111,8 @@ export function createBrandRoutes(options: BrandRoutesOptions): RouteHandler {
     }
     const workspace = store.transaction(() => {
       // Read after the wait, so that nothing saved meanwhile is lost.
-      const saved = store.put('workspace', changedProfile(input, workspaceFor(id), now()))
+      const existing = workspaceFor(id)
+      const saved = keep(changedProfile(input, existing, now()), existing)
       if (id === LEGACY_WORKSPACE_ID) {
         const { brand, benefit, language } = saved
         const accent = /^#[0-9a-f]{6}$/i.test(textForm(input.accent)) ? { accent: input.accent } : {}

@@ -1063,6 +1063,15 @@ test('an AI that obeys what strangers wrote changes, posts and buys nothing with
       { text: 'Fünf Gym-Tipps, die geblieben sind' },
     ],
   })
+  // Slideshows made of AI pictures end without that slide.
+  await run([['automation.create', { ...wish, images: 'ai' }]], (details) => {
+    asked.push(details)
+    return details.kind === 'change'
+  })
+  expect(asked.at(-1)).toMatchObject({
+    kind: 'autopilot',
+    changes: [{ label: 'Noch nicht verbunden' }, { text: wish.topics[0] }],
+  })
 
   // Stopped while the first picture is made, which nobody can take back.
   const isStopped = () => applied.mock.calls.length > 2

@@ -478,7 +478,7 @@ async function scheduleFor(
   }
 }
 
-interface Posting extends Pick<AutomationInput, 'name' | 'channels' | 'topics' | 'look' | 'cta'> {
+interface Posting extends Pick<AutomationInput, 'name' | 'channels' | 'topics' | 'look' | 'images' | 'cta'> {
   schedule: Pick<AutomationInput['schedule'], 'weekdays'>
   times: readonly string[]
   brand: Pick<ActiveWorkspace, 'id' | 'brand' | 'channels'> & { name?: string }
@@ -491,12 +491,14 @@ interface Posting extends Pick<AutomationInput, 'name' | 'channels' | 'topics' |
  * was not agreed to.
  */
 async function agreedAccounts(
-  { name, channels, topics, look, cta, schedule, times, brand, kind = 'autopilot' }: Posting,
+  { name, channels, topics, look, images, cta, schedule, times, brand, kind = 'autopilot' }: Posting,
   { ui, context }: Pick<Run, 'ui' | 'context'>,
 ): Promise<AutopilotAccounts | null> {
   const { rows, accounts } = await readDestinations(channels, brand)
   const weekdays = schedule.weekdays.length < 7 ? schedule.weekdays : []
-  const about = { theme: topics.theme, topics: topics.list, cta: cta.enabled ? cta.text : '' }
+  // Slideshows of AI pictures end without it.
+  const closing = cta.enabled && images !== 'ai' ? cta.text : ''
+  const about = { theme: topics.theme, topics: topics.list, cta: closing }
   // Where none was named, one was chosen by the words of its title.
   const said = { ...about, templateIds: look?.templateIds, weekdays }
   const known = rows.flatMap((row) => (row.ready ? `${row.name} ${row.account}` : []))

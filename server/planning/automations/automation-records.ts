@@ -305,6 +305,19 @@ export function createAutomationRecords({
       })
     },
 
+    /** What a new automation takes from its brand's name follows it. Its posts would go on with the earlier one. */
+    renameBrand(workspaceId: string, before: string, name: string): void {
+      const renamed = (text: string) => (text === before ? name : text)
+      for (const automation of this.ofBrand(workspaceId)) {
+        const { cta, topics } = automation
+        const [more = ''] = /^(?:Mehr|More) in /.exec(cta.text) ?? []
+        const text = more + renamed(cta.text.slice(more.length))
+        const theme = renamed(topics.theme)
+        if (text === cta.text && theme === topics.theme) continue
+        save({ ...automation, cta: { ...cta, text }, topics: { ...topics, theme } })
+      }
+    },
+
     setStatus(id: string, workspaceId: string, status: Automation['status']): Automation {
       const automation = owned(id, workspaceId)
       const at = runs.time()

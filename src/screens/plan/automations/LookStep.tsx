@@ -249,6 +249,11 @@ export function LookStep({ editor, formats, collections, reloadCollections }: Lo
             onChange={(text) => change({ cta: { ...cta, text } })}
           />
         )}
+        {cta.enabled && images === 'ai' && (
+          <p className="field-hint">
+            {t('Nur mit Vorlage: Slideshows aus KI-Bildern enden ohne diese Slide.')}
+          </p>
+        )}
       </div>
       {searchFor !== null && (
         <PinterestPicker

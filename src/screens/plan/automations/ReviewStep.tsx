@@ -194,7 +194,7 @@ export function ReviewAside({ editor, slides, onOpenDraft }: ReviewAsideProps): 
               <MiniSlide
                 slide={slide}
                 index={index}
-                total={value.slideCount + (value.cta.enabled ? 1 : 0)}
+                total={value.slideCount + (value.cta.enabled && value.images !== 'ai' ? 1 : 0)}
                 language={value.language}
               />
             </li>
