@@ -33,6 +33,8 @@ export function createImageUploadRoute({ store, brands, media, now }: ImageUploa
       workspaceId,
       url: `/media/${id}.${type}`,
       name: clipText(textForm(input.name) || 'Bild', 150),
+      // A logo is no photo that a slideshow may choose by itself.
+      ...(input.kind === 'sticker' && { kind: 'sticker' }),
       createdAt: now(),
     }
     await media.write(`${id}.${type}`, bytes, () => store.put('asset', asset))

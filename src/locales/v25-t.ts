@@ -19,6 +19,7 @@ export default {
   'Ein Thema pro Zeile.': 'One topic per line.',
   'Aufruf': 'Call to action',
   // Brand settings
+  'Logo hochladen': 'Upload logo',
   'Logo entfernen': 'Remove logo',
   'Ein Thema pro Zeile, zum Beispiel: Morgenroutine': 'One topic per line, for example: morning routine',
   'Zum Beispiel: Jetzt kostenlos testen': 'For example: Try it free',

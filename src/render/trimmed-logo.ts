@@ -1,4 +1,4 @@
-const longestSidePx = 256
+import { AppError } from '../models/core/app-error.ts'
 
 /** One entry for each logo of this page's life; a logo that can't be trimmed keeps its own address. */
 const copies = new Map<string, Promise<string>>()
@@ -8,30 +8,50 @@ export function trimmedLogoUrl(address: string): Promise<string> {
   if (!address || typeof document === 'undefined') return Promise.resolve(address)
   const known = copies.get(address)
   if (known) return known
-  const copy = trimLogo(address).catch(() => address)
+  const copy = copyOf(address).catch(() => address)
   copies.set(address, copy)
   return copy
 }
 
-async function trimLogo(address: string): Promise<string> {
+async function copyOf(address: string): Promise<string> {
   const image = new Image()
   image.decoding = 'async'
   image.src = address
-  const [{ trimLogoPixels }] = await Promise.all([import('../models/slide/logo-trim.ts'), image.decode()])
+  await image.decode()
+  const { naturalWidth: width, naturalHeight: height } = image
+  const { canvas, isTrimmed } = await drawTrimmed(image, { width, height, longestSidePx: 256 })
+  return isTrimmed ? canvas.toDataURL('image/png') : address
+}
 
-  const { naturalWidth, naturalHeight } = image
-  const scale = Math.min(1, longestSidePx / Math.max(naturalWidth || 1, naturalHeight || 1))
+/** A picture from this device as a brand keeps its logo: a small PNG, as text. */
+export async function readLogo(file: File): Promise<string> {
+  const picture = await createImageBitmap(file).catch((cause) => {
+    throw new AppError('Dein Bild konnte nicht gelesen werden.', { cause })
+  })
+  const { width, height } = picture
+  const { canvas } = await drawTrimmed(picture, { width, height, longestSidePx: 512 })
+  picture.close()
+  return canvas.toDataURL('image/png')
+}
+
+async function drawTrimmed(
+  picture: CanvasImageSource,
+  { width, height, longestSidePx }: { width: number; height: number; longestSidePx: number },
+): Promise<{ canvas: HTMLCanvasElement; isTrimmed: boolean }> {
+  const { trimLogoPixels } = await import('../models/slide/logo-trim.ts')
+  const scale = Math.min(1, longestSidePx / Math.max(width || 1, height || 1))
   const canvas = document.createElement('canvas')
-  canvas.width = Math.max(1, Math.round(naturalWidth * scale))
-  canvas.height = Math.max(1, Math.round(naturalHeight * scale))
+  canvas.width = Math.max(1, Math.round(width * scale))
+  canvas.height = Math.max(1, Math.round(height * scale))
   const ctx = canvas.getContext('2d', { willReadFrequently: true })!
-  ctx.drawImage(image, 0, 0, canvas.width, canvas.height)
+  ctx.drawImage(picture, 0, 0, canvas.width, canvas.height)
 
   const pixels = ctx.getImageData(0, 0, canvas.width, canvas.height).data
   const trimmed = trimLogoPixels(pixels, canvas.width, canvas.height)
-  if (!trimmed.changed) return address
-  canvas.width = trimmed.width
-  canvas.height = trimmed.height
-  ctx.putImageData(new ImageData(trimmed.data, trimmed.width), 0, 0)
-  return canvas.toDataURL('image/png')
+  if (trimmed.changed) {
+    canvas.width = trimmed.width
+    canvas.height = trimmed.height
+    ctx.putImageData(new ImageData(trimmed.data, trimmed.width), 0, 0)
+  }
+  return { canvas, isTrimmed: trimmed.changed }
 }

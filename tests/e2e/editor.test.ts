@@ -1,4 +1,5 @@
-import { readFile } from 'node:fs/promises'
+import { copyFile, mkdir, readFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { createCanvas, loadImage } from '@napi-rs/canvas'
 import { unzipSync } from 'fflate'
 import type { Locator, Page } from 'playwright'
@@ -123,6 +124,20 @@ async function travelBackAndForth(page: Page, title: string, before: Slide[]): P
   await stored(title, (slides) => slides).toEqual(after)
   await expect.poll(async () => (await pictureOf(page)) === end).toBe(true)
 }
+
+test('a slide also shows photos that were collected elsewhere, as those from Pinterest', async () => {
+  const url = '/media/pin-1.jpg'
+  await mkdir(join(service.data, 'media'), { recursive: true })
+  await copyFile(photo('food-1'), join(service.data, url))
+  const { body: collection } = await service.request('/api/collections', { body: { name: 'Balconies' } })
+  const items = [{ url, alt: 'A balcony' }]
+  await service.request(`/api/collections/${collection.id}/add`, { body: { items } })
+  const { page } = await openShow('Quiet corners')
+  await page.locator('.inspector-tabs').getByRole('button', { name: 'Image', exact: true }).click()
+  await page.getByRole('button', { name: 'Replace', exact: true }).click()
+  await page.getByRole('radio', { name: 'A balcony' }).check({ force: true })
+  await stored('Quiet corners', ([slide]) => slide?.image).toBe(url)
+})
 
 test('a day of designing with the mouse, undone and redone to the same pixels', async () => {
   const title = 'A day by mouse'

@@ -84,7 +84,7 @@ const PAGES: Record<string, string[][]> = {
     ['Publish…'],
     ['Crop'],
     ['Text', 'Hook lab'],
-    ['Image', 'Replace'],
+    ['Image', 'Replace', 'Images from Pinterest'],
     ['Sticker'],
     ['Look'],
     ['Layers'],

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { copyFile, mkdir } from 'node:fs/promises'
+import { copyFile, mkdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { Locator } from 'playwright'
@@ -234,6 +234,38 @@ test('a logo that was removed by mistake comes back before the brand is saved, a
   await page.getByText('Your brand is saved.').waitFor()
   const { body } = await service.request('/api/workspaces')
   expect(body.workspaces[0]).toMatchObject({ name: 'Loma Soap', logo })
+})
+
+test('an uploaded logo is saved for its brand, whatever is opened meanwhile, and what is typed stays unsaved', async () => {
+  const { body: other } = await service.request('/api/workspaces', { body: { name: 'Seaside' } })
+  await service.request('/api/settings', { body: { logo: null, cta: '' } })
+  const { page } = await openPage(`${service.url}/#settings`, { desktop: true })
+  const picture = await readFile('public/brand/ribbon/app-icon-128.png')
+  const choose = (name: string, mimeType: string, buffer: Buffer) =>
+    page.locator('.brand-identity input').setInputFiles({ name, mimeType, buffer })
+  await page.getByLabel('Call to action').fill('Try it today')
+  await choose('logo.svg', 'image/svg+xml', Buffer.from('<svg xmlns="http://www.w3.org/2000/svg"/>'))
+  await page.getByText('Choose a PNG, JPEG, or WebP up to 12 MB.').waitFor()
+  await choose('logo.png', 'image/png', picture.subarray(0, 300))
+  await page.getByText("Couldn't read your image.").waitFor()
+
+  const held = Promise.withResolvers<void>()
+  await page.route('**/api/vault', async (route) => {
+    await held.promise
+    await route.continue()
+  })
+  const isSent = page.waitForRequest('**/api/vault')
+  await choose('logo.png', 'image/png', picture)
+  await isSent
+  await page.getByRole('navigation', { name: 'Brands' }).getByRole('button').click()
+  await page.getByRole('menuitemradio', { name: 'Seaside' }).click()
+  held.resolve()
+  const brands = async () => (await service.request('/api/workspaces')).body.workspaces
+  await expect.poll(async () => (await brands())[0]).toMatchObject({ logo: expect.any(String), cta: '' })
+  expect((await brands()).find(({ id }: { id: string }) => id === other.workspace.id).logo).toBeNull()
+  // No slideshow takes it for a photo.
+  const { assets } = (await service.request('/api/stickers')).body
+  expect(assets[0]).toMatchObject({ url: (await brands())[0].logo })
 })
 
 test('how the AI works is set in two windows, and neither takes back what the other chose', async () => {

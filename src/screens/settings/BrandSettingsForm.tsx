@@ -16,6 +16,7 @@ import { TextArea, TextField } from '../../kit/TextField.tsx'
 import { unlessDoubled } from '../../kit/unless-doubled.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import { recordOf } from '../../models/core/json.ts'
+import { LogoUpload } from './LogoUpload.tsx'
 
 /** The profile as it is typed: topics one to a line. */
 interface BrandFields {
@@ -130,6 +131,13 @@ export function BrandSettingsForm({
           <strong>{fields.brand || t('Deine Marke')}</strong>
           {sub && <small>{sub}</small>}
         </div>
+        <LogoUpload
+          onSaved={(logo) => {
+            // Until this window hears of it.
+            edit({ logo })
+            setSaved(true)
+          }}
+        />
         {(fields.logo || stored.logo) && (
           <Button
             look="plain"

@@ -11,7 +11,7 @@ import { ThumbnailImage } from '../../../kit/ThumbnailImage.tsx'
 import { sourceFileForSlide } from '../../../models/editor/source-file.ts'
 import { showPhoto } from '../deck-operations.ts'
 import { useEditor } from '../editor-state.ts'
-import { type ImageChoice, imageChoices, sourceFiles } from '../image-choices.ts'
+import { type ImageChoice, sourceFiles } from '../image-choices.ts'
 import { useLastingState } from '../lasting-state.ts'
 import { orderedPictures } from '../slide-pictures.ts'
 import { FOCAL_POSITIONS, ImageCrop } from './ImageCrop.tsx'
@@ -114,14 +114,7 @@ export function ImagePanel(): JSX.Element {
           )}
         </div>
       )}
-      {mode === 'replace' && (
-        <ImageTiles
-          choices={imageChoices(slide, props)}
-          image={image}
-          onPick={pick}
-          onUpload={commands.uploadImage}
-        />
-      )}
+      {mode === 'replace' && <ImageTiles image={image} onPick={pick} onUpload={commands.uploadImage} />}
       {mode === 'create' && <NewImage />}
       {design && image && design.imagePlacement !== 'none' && (
         <RangeRow

@@ -1,14 +1,23 @@
-import { Check, ImageOff, ImageUp } from 'lucide'
-import { type ChangeEvent, type JSX, useId, useRef, useState } from 'react'
+import { Check, ImageOff, Images, ImageUp } from 'lucide'
+import { type ChangeEvent, type JSX, Suspense, useId, useRef, useState } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { lazyPart } from '../../../clients/lazy-part.ts'
+import { mayAsk } from '../../../clients/may-ask.ts'
+import { useCollections } from '../../../features/collections/use-collections.ts'
 import { Button } from '../../../kit/Button.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
 import { ListEnd } from '../../../kit/ListEnd.tsx'
 import { Spinner } from '../../../kit/Spinner.tsx'
 import { ThumbnailImage } from '../../../kit/ThumbnailImage.tsx'
+import type { ImageCollection } from '../../../models/collections/image-collection.ts'
+import type { JsonRecord } from '../../../models/core/json.ts'
 import { useEditor } from '../editor-state.ts'
-import type { ImageChoice } from '../image-choices.ts'
+import { type ImageChoice, imageChoices } from '../image-choices.ts'
 import { useInSight } from './use-in-sight.ts'
+
+const { Part: PinterestPicker } = lazyPart(async () => ({
+  default: (await import('../../../features/collections/PinterestPicker.tsx')).PinterestPicker,
+}))
 
 const SHOWN = 11
 /** Thousands would hold up each change of the slide for seconds. */
@@ -16,12 +25,10 @@ const DRAWN_TOGETHER = 120
 
 /** Another picture for the slide. */
 export function ImageTiles({
-  choices,
   image,
   onPick,
   onUpload,
 }: {
-  choices: readonly ImageChoice[]
   /** The slide's own. */
   image: string
   onPick: (choice: ImageChoice) => void
@@ -29,10 +36,16 @@ export function ImageTiles({
 }): JSX.Element {
   const { t } = useLocale()
   const part = useInSight<HTMLElement>()
-  const { props } = useEditor()
+  const { props, slide } = useEditor()
+  const { collections } = useCollections()
+  const [isSearching, setSearching] = useState(false)
   const name = useId()
   const chooser = useRef<HTMLInputElement>(null)
   const [drawn, setDrawn] = useState(SHOWN)
+  const choices = imageChoices(slide, {
+    source: props.source,
+    vault: withCollected(props.vault, collections),
+  })
   const showsAll = drawn > SHOWN
   const shown = choices.slice(0, drawn)
   const drawMore = () => setDrawn(showsAll ? drawn + DRAWN_TOGETHER : DRAWN_TOGETHER)
@@ -84,6 +97,26 @@ export function ImageTiles({
           {showsAll ? t('Weniger anzeigen') : t('Alle {n} Bilder anzeigen', { n: choices.length })}
         </Button>
       )}
+      {mayAsk('collections') && !props.cloud && (
+        <Button size="compact" icon={Images} onClick={() => setSearching(true)}>
+          {t('Bilder von Pinterest')}
+        </Button>
+      )}
+      {isSearching && (
+        <Suspense fallback={null}>
+          <PinterestPicker
+            collections={collections ?? []}
+            // Automations post what lies in the others.
+            initialCollectionId="new"
+            onClose={() => setSearching(false)}
+            onImported={({ collection: { items }, added }) => {
+              setSearching(false)
+              const first = items[items.length - added]
+              if (first) onPick({ url: first.url, label: first.alt })
+            }}
+          />
+        </Suspense>
+      )}
       <p className="inspector-note">
         {t(
           props.cloud
@@ -93,4 +126,17 @@ export function ImageTiles({
       </p>
     </section>
   )
+}
+
+/** The brand's own pictures, and those that were collected elsewhere. */
+function withCollected(
+  vault: readonly JsonRecord[],
+  collections: readonly ImageCollection[] | null,
+): JsonRecord[] {
+  const collected = (collections ?? []).flatMap(({ items }) => items)
+  const known = new Map<unknown, JsonRecord>(
+    collected.map(({ url, alt, addedAt }) => [url, { url, name: alt, createdAt: addedAt }]),
+  )
+  for (const asset of vault) known.set(asset.url, asset)
+  return [...known.values()]
 }
