@@ -1,6 +1,7 @@
 import { AppError, messageOf } from '../models/core/app-error.ts'
 import { isRecord, type JsonRecord, recordOf, recordsOf } from '../models/core/json.ts'
 import { textForm } from '../models/core/text.ts'
+import { UNREACHABLE } from '../models/core/unreachable.ts'
 import { isOpenCreation } from '../models/creation/creation-job.ts'
 import type { Draft } from '../models/drafts/draft-types.ts'
 import { askOnce } from './ask-once.ts'
@@ -50,9 +51,9 @@ const NOTHING_RUNS = 'Es wurde nichts gestartet. Versuche es noch einmal.'
 const NOT_STARTED =
   'Dein Mac ist gerade nicht erreichbar. Der Auftrag wird nicht doppelt gestartet, wenn du es erneut versuchst.'
 
-/** What a follower says while the service is away, and not because of what it has answered. */
+/** What is said while the service is away, and not because of what it has answered. */
 export const isLostConnection = (error: string): boolean =>
-  [RECONNECTING, STOPS_LATER, NOT_STARTED].includes(error)
+  [UNREACHABLE, RECONNECTING, STOPS_LATER, NOT_STARTED].includes(error)
 
 /** It may do it at another time: whoever wished for it needs not ask again. */
 const couldNot = (error: unknown) => error instanceof AppError && Number(error.status) >= 500

@@ -1,5 +1,5 @@
 import { changesConnected, subscribeChanges } from '../../clients/live-events.ts'
-import { UNREACHABLE } from '../../models/core/unreachable.ts'
+import { isLostConnection } from '../../clients/local-jobs.ts'
 import { isOpenCreation } from '../../models/creation/creation-job.ts'
 import type { AppController } from './app-types.ts'
 
@@ -45,7 +45,7 @@ export function followBrandState(app: AppController): () => void {
       loadedOnce = true
       readAt = Date.now()
       // It has just answered.
-      if (app.get().error === UNREACHABLE) app.commands.clearError()
+      if (isLostConnection(app.get().error)) app.commands.clearError()
     } catch (error) {
       if (ended.signal.aborted) return
       hasFailed = true

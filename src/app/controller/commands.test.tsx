@@ -247,6 +247,18 @@ test('a brand that was opened while the service was away shows as soon as it is 
   await expect.poll(() => refresh.mock.calls.length, { timeout: 8000 }).toBe(2)
 })
 
+test('whoever could not reach the service to go on with a slideshow reads that until it answers', async () => {
+  const stopped = { job: { id: 'c1', status: 'cancelled', missingPhotos: 1 } }
+  service['public-adapt?jobId=c1'] = () => stopped
+  service['public-adapt'] = () => Promise.reject(new TypeError('Failed to fetch'))
+  app.creationJob.adopt(stopped)
+  await app.commands.retryCreation()
+  expect(app.get().error).toContain('nicht erreichbar')
+  vi.spyOn(app.commands, 'refresh').mockResolvedValue(undefined as never)
+  ends.push(followBrandState(app))
+  await expect.poll(() => app.get().error).toBe('')
+})
+
 test('the open slideshow hears of others at once while the next one is made', async () => {
   for (const end of ends.splice(0)) end()
   const streams = openStreams()

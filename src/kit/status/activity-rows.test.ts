@@ -65,15 +65,16 @@ test('a running search stalls after four minutes without progress, one that wait
   })
 })
 
-test('what a phone has sent is listed once, and what it could not send until it has gone out otherwise', () => {
-  const listed = (state: StatusState, post: string) => {
+test('what a phone has sent is listed once, and what it could not send until it has gone out otherwise, or has a time', () => {
+  const listed = (state: StatusState, post: string, status?: string) => {
     const items = [aSearch('phone', state, 0, { kind: 'mobile-command', postId: 'letter' })]
-    const publications = [aPublication('letter', post, 1 * minutes)]
+    const publications = [{ ...aPublication('letter', post, 1 * minutes), status }]
     return sections({ items, publications }).built.all.map(({ key }) => key)
   }
   expect(listed('succeeded', 'submitting')).toEqual(['publication:letter'])
   expect(listed('failed', 'blocked')).toEqual(['job:phone', 'publication:letter'])
   expect(listed('failed', 'published')).toEqual(['publication:letter'])
+  expect(listed('uncertain', 'ready', 'scheduled')).toEqual(['publication:letter'])
 })
 
 test('a failed search gives way to a newer one, a hidden notice comes back when its state changes', () => {

@@ -325,7 +325,8 @@ export function buildActivitySections({
   // What a phone has sent would look like a second post, and what it could not send as if it were still to go out.
   for (const [key, { postId, status }] of rows) {
     const post = rows.get(`publication:${postId}`)
-    if (post && [status.state, post.status.state].includes('succeeded')) rows.delete(key)
+    const isOver = [status.state, post?.status.state].includes('succeeded')
+    if (post && (isOver || post.post?.status === 'scheduled')) rows.delete(key)
   }
 
   const all = [...rows.values()].sort((a, b) => b.updatedAt - a.updatedAt)

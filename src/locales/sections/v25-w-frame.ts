@@ -154,6 +154,7 @@ export default {
   'Deine eigene Idee wartet in der nächsten neuen Slideshow.': 'Your own idea is waiting in the next new slideshow.',
   'Auf deinem Mac neu verbinden': 'Reconnect on your Mac',
   'Neu verbinden geht in Radarez auf deinem Mac.': 'Reconnect in Radarez on your Mac.',
+  'Weiter geht es in Radarez auf deinem Mac.': 'Carry on in Radarez on your Mac.',
   'Ideen vom Handy': 'Ideas from your phone',
   'Idee entfernen': 'Remove idea',
   'Idee „{topic}“ entfernt.': 'Idea “{topic}” removed.',

@@ -1,5 +1,5 @@
 import '../../kit/tokens.css'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import type { ChannelPostRecord } from '../../clients/api-channels-client.ts'
@@ -23,4 +23,19 @@ test('on a phone, too, one reads how a post on another channel stands', async ()
     const word = page.getByText(status, { exact: true }).element()
     expect(word.scrollWidth, status).toBeLessThanOrEqual(word.clientWidth)
   }
+})
+
+test('whoever looks at an unclear post on a phone, where they can say nothing of it, reads where that goes', async () => {
+  vi.stubGlobal('vazuvedDesktop', { __mobileAccessShim: true })
+  const post = { channel: 'pinterest', createdAt: '2026-05-04T08:00:00.000Z', error: { message: 'Unklar.' } }
+  await render(
+    <OtherChannelPosts
+      posts={[{ ...post, id: 'one', status: 'uncertain' } as ChannelPostRecord]}
+      titleOf={() => ''}
+      toDraft={() => undefined}
+      onChanged={async () => {}}
+    />,
+  )
+  expect(page.getByRole('listitem').element().textContent).toContain('Weiter geht es')
+  vi.unstubAllGlobals()
 })

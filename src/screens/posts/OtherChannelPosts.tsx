@@ -103,7 +103,12 @@ export function OtherChannelPosts({
                   <p>
                     {CHANNEL_CAPABILITIES[channel].label} · {displayDate(createdAt)}
                   </p>
-                  {error?.message && !deletionReport && <p>{t(error.message)}</p>}
+                  {error?.message && !deletionReport && (
+                    <p>
+                      {t(error.message)}
+                      {!mayAsk('channel-posts') && <> {t('Weiter geht es in Radarez auf deinem Mac.')}</>}
+                    </p>
+                  )}
                 </div>
                 <span className="sent-status">
                   <StatusChip size="sm" status={channelPostStatus(post)} />
