@@ -60,7 +60,8 @@ test("an automation goes on with its brand's new name, and keeps what its owner 
     ])
     return Object.fromEntries(named)
   }
-  await settings({ brand: 'Café Luna' }, workspace)
+  // As phones complete it.
+  await settings({ brand: 'Café Luna ' }, workspace)
   expect(await wishes()).toEqual({
     'as it was offered': ['Mehr in Café Luna', 'Café Luna'],
     'own words': ['Mehr in Luna Park', 'Luna und Mond'],

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
-import { textForm } from '../../src/models/core/text.ts'
+import { oneLine, textForm } from '../../src/models/core/text.ts'
 import { brandContentLanguageSetting } from '../../src/models/language/content-language.ts'
 import {
   belongsToWorkspace,
@@ -85,7 +85,7 @@ export function createBrandRoutes(options: BrandRoutesOptions): RouteHandler {
   const keep = (workspace: Workspace, before: Workspace | null) =>
     store.transaction(() => {
       const saved = store.put('workspace', workspace)
-      const [earlier, name] = [before?.brand, saved.brand]
+      const [earlier, name] = [oneLine(before?.brand), oneLine(saved.brand)]
       if (earlier && name && earlier !== name) options.onRenamed(saved.id, earlier, name)
       return saved
     })

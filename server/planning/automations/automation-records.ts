@@ -20,6 +20,7 @@ import {
   scheduleKey,
   slotsBetween,
 } from './automation-slots.ts'
+import { sourceOf } from './run-worker.ts'
 
 const KEPT_SCHEDULES = 12
 /** So far ahead a draft is given another time, where there are fewer than before. */
@@ -315,6 +316,11 @@ export function createAutomationRecords({
         const theme = renamed(topics.theme)
         if (text === cta.text && theme === topics.theme) continue
         save({ ...automation, cta: { ...cta, text }, topics: { ...topics, theme } })
+        // What it has made about the brand is still wanted.
+        const [topicSource, made] = [sourceOf({ ...topics, theme }), sourceOf(topics)]
+        for (const run of runs.ofAutomation(automation.id)) {
+          if (run.topicSource === made) store.put('automation-run', { ...run, topicSource })
+        }
       }
     },
 

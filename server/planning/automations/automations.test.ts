@@ -1310,6 +1310,18 @@ test('a draft whose post its owner planned and then threw away waits for them, t
   expect((await ask('GET', '/approvals')).body.approvals).toMatchObject([{ draftId, delivery: 'approval' }])
 })
 
+test('a draft about a brand goes out by itself, though the brand has another name since', async () => {
+  const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
+  const topics = { mode: 'ai', list: [], theme: 'Luna' }
+  saveAutomation({ delivery: 'autopilot', autopilot: consent, topics, schedule: { times: ['09:00'] } })
+  generate.mockResolvedValueOnce({ ideas: [{ title: 'Kaffee kochen' }] })
+  server.schedulePass()
+  await server.processPass()
+  server.renameBrand('main', 'Luna', 'Café Luna')
+  expect(stored('au-1').topics.theme).toBe('Café Luna')
+  expect((await ask('GET', '/autopilot?runner=a')).body.items).toHaveLength(1)
+})
+
 test('a draft whose subject its owner strikes off while it is made waits for them, though the automation posts by itself', async () => {
   const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
   const automation = saveAutomation({

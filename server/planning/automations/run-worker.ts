@@ -15,7 +15,8 @@ const KEPT_HOOKS = 120
 const AVOIDED = 40
 
 /** Where its topics come from. */
-const sourceOf = ({ mode, theme }: Automation['topics']) => (mode === 'list' ? mode : `${mode}: ${theme}`)
+export const sourceOf = ({ mode, theme }: Automation['topics']) =>
+  mode === 'list' ? mode : `${mode}: ${theme}`
 
 /** Its owner may have struck it off since, or let the automation tell of something else. */
 export function isWanted({ topic, topicSource }: AutomationRun, topics: Automation['topics']): boolean {

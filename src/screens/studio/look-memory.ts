@@ -22,8 +22,8 @@ interface TextStyle {
 interface Remembered {
   /** Without a look. */
   plain: JsonRecord
-  /** With the look that it has now. */
-  looked: JsonRecord
+  /** With each look that was tried: an undo leads back to an earlier one. */
+  looked: readonly JsonRecord[]
 }
 
 export type LookMemory = (slides: readonly Slide[], changed: Slide[]) => Slide[]
@@ -47,9 +47,9 @@ export function createLookMemory(deck: OpenDeck): LookMemory {
       if (look) {
         // Templates come with a shadow or an outline. Their colour can be read without it, but not that of a box.
         const plain = was.look ? (known?.plain ?? (isBoxedLook(was.look) ? null : was.fields)) : was.fields
-        if (plain) memory.set(`${key} ${id}`, { plain, looked: fields })
+        if (plain) memory.set(`${key} ${id}`, { plain, looked: [...(known?.looked ?? []), fields] })
       } else if (was.look && known) {
-        const isChanged = (field: string) => fields[field] !== known.looked[field]
+        const isChanged = (field: string) => known.looked.every((looked) => looked[field] !== fields[field])
         // Another weight is chosen for the font that shows.
         const hasOwnFont = Object.keys(fields).some((field) => isOfFont(field) && isChanged(field))
         const untouched = Object.keys(fields).filter(

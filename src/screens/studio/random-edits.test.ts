@@ -202,6 +202,18 @@ test('white words with a shadow are white again after a box was tried', () => {
   expect(deck.slide()?.design).toMatchObject({ titleColor: '#ffffff', titleFontWeight: 500 })
 })
 
+test('an undo leads back to an earlier look, which still gives back what it had replaced', () => {
+  const design = { titleColor: '#ffffff', titleFontWeight: 500 }
+  const { deck, commands } = openDeck(openStoredSlides([{ title: 'One', body: '', design }]))
+  for (const look of ['tiktok-box', 'tiktok-classic'] as const) {
+    commands.setSlideLook({ look })
+    deck.drawn()
+  }
+  commands.undo()
+  commands.setSlideLook({ look: null })
+  expect(deck.slide()?.design).toMatchObject({ titleColor: '#ffffff', titleFontWeight: 500 })
+})
+
 test('another weight takes the box off, and its black letters with it', async () => {
   const design = { titleFontStyle: 'serif', titleColor: '#ffffff', titleFontWeight: 500 }
   const { deck, commands } = openDeck(openStoredSlides([{ title: 'One', body: '', design }]))
