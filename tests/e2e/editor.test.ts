@@ -139,6 +139,45 @@ test('a slide also shows photos that were collected elsewhere, as those from Pin
   await stored('Quiet corners', ([slide]) => slide?.image).toBe(url)
 })
 
+test('a photo from Pinterest arrives on the slide that it was chosen for, also if it was collected before', async () => {
+  const title = 'Tea at noon'
+  const { page } = await openShow(title)
+  const pin = { id: 'p1', pinUrl: 'https://www.pinterest.com/pin/1/', thumbUrl: '', imageUrl: '', alt: 'Tea' }
+  const items = [{ url: '/ui/starter/food-1.jpg', sourceUrl: pin.pinUrl }, { url: '/ui/starter/home-1.jpg' }]
+  let beforeAnswer = async () => {}
+  await page.route('**/api/collections/pinterest-stub?*', (route) =>
+    route.fulfill({ json: { pins: [pin], more: false } }),
+  )
+  await page.route('**/api/collections/*/import', async (route) => {
+    await beforeAnswer()
+    await route.fulfill({ json: { collection: { items }, added: 0, failed: [] } })
+  })
+  const bring = async () => {
+    await page.getByRole('button', { name: 'Images from Pinterest' }).click()
+    await page.getByRole('textbox', { name: 'Search term' }).fill('tea')
+    await page.keyboard.press('Enter')
+    await page.getByRole('button', { name: 'Tea', exact: true }).click()
+    await page.getByRole('button', { name: 'Add 1 image' }).click()
+    await page.getByRole('dialog').waitFor({ state: 'detached' })
+  }
+  await page.locator('.inspector-tabs').getByRole('button', { name: 'Image', exact: true }).click()
+  await page.getByRole('button', { name: 'Replace', exact: true }).click()
+  await bring()
+  await stored(title, ([slide]) => slide?.image).toContain('food-1')
+
+  // Another window removes that slide meanwhile.
+  items[0]!.url = '/ui/starter/books-01.jpg'
+  beforeAnswer = async () => {
+    const { body } = await service.request('/api/state')
+    const { id, slides } = body.drafts.find((draft: { title: string }) => draft.title === title)
+    await service.request('/api/drafts', { body: { id, title, slides: slides.slice(1) } })
+    await page.getByText('Slide 1 of 1').waitFor()
+  }
+  await bring()
+  await page.getByRole('radio', { name: 'Sofa' }).first().waitFor()
+  expect(await page.getByRole('radio', { name: 'Sofa' }).first().isChecked()).toBe(true)
+})
+
 test('a day of designing with the mouse, undone and redone to the same pixels', async () => {
   const title = 'A day by mouse'
   const { page, complaints } = await openShow(title)

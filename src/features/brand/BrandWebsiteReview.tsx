@@ -23,6 +23,7 @@ import { TextArea, TextField } from '../../kit/TextField.tsx'
 import { recoveryIn } from '../../models/ai/recovery.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import { type JsonRecord, recordOf } from '../../models/core/json.ts'
+import { textForm } from '../../models/core/text.ts'
 import { parseWebAddress } from '../../models/core/web-address.ts'
 import { normalizeContentLanguage, shownLanguageName } from '../../models/language/content-language.ts'
 import { PostLanguagePicker } from '../language/PostLanguagePicker.tsx'
@@ -64,7 +65,9 @@ export function BrandWebsiteReview({
       rows.map(({ key, next }) => [key, key === 'topics' ? listValue(next).join('\n') : next]),
     ),
   )
-  const logos = analysis.logos ?? []
+  const found = (analysis.logos ?? []).map(({ url }) => url)
+  // The one that the brand has may stay.
+  const logos = found.length > 0 ? [...new Set([...found, textForm(current.logo)])].filter(Boolean) : found
   const [logo, setLogo] = useState(() => initialLogo(analysis))
   const [edited, setEdited] = useState(false)
   const [saving, setSaving] = useState(false)
@@ -147,7 +150,7 @@ export function BrandWebsiteReview({
               aria-label={t('Logo wählen')}
               onKeyDown={radioGroupKeys}
             >
-              {logos.map(({ url }, index) => (
+              {logos.map((url, index) => (
                 <button
                   key={url}
                   type="button"

@@ -11,6 +11,8 @@ import { Spinner } from '../../../kit/Spinner.tsx'
 import { ThumbnailImage } from '../../../kit/ThumbnailImage.tsx'
 import type { ImageCollection } from '../../../models/collections/image-collection.ts'
 import type { JsonRecord } from '../../../models/core/json.ts'
+import type { Slide } from '../../../models/slide/slide-types.ts'
+import { showPhoto } from '../deck-operations.ts'
 import { useEditor } from '../editor-state.ts'
 import { type ImageChoice, imageChoices } from '../image-choices.ts'
 import { useInSight } from './use-in-sight.ts'
@@ -109,10 +111,15 @@ export function ImageTiles({
             // Automations post what lies in the others.
             initialCollectionId="new"
             onClose={() => setSearching(false)}
-            onImported={({ collection: { items }, added }) => {
+            onImported={({ collection: { items } }, pins) => {
               setSearching(false)
-              const first = items[items.length - added]
-              if (first) onPick({ url: first.url, label: first.alt })
+              // The collection may have had them before.
+              const [first] = pins.flatMap(({ pinUrl }) =>
+                items.filter(({ sourceUrl }) => sourceUrl === pinUrl),
+              )
+              if (!first) return
+              const show = (current: Slide) => showPhoto({ ...current, image: first.url })
+              props.answerSlide(slide, show).catch(props.fail)
             }}
           />
         </Suspense>
