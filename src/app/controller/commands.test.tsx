@@ -1333,6 +1333,29 @@ test('a slideshow that is written anew for another idea is named by it, also whe
 })
 
 test.each([
+  { title: 'For the spring fair', becomes: 'For the spring fair' },
+  { title: 'Basil', becomes: 'Cress' },
+])(
+  '"$title", which has no idea, is called "$becomes" once it is written anew, open or left',
+  async ({ title, becomes }) => {
+    for (const isLeft of [false, true]) {
+      const stored = storeDrafts({ ...aDraft('d1', ['Basil', 'Mint']), title })
+      const texts = Promise.withResolvers<unknown>()
+      service['studio/generate'] = () => texts.promise
+      app.commands.loadDraft(stored.d1 as unknown as Draft)
+      const asked = bodiesOf('studio/generate').length
+      const writing = app.commands.generate()
+      await expect.poll(() => bodiesOf('studio/generate').length).toBe(asked + 1)
+      if (isLeft) app.commands.loadDraft(aDraft('d2', ['Other']))
+      texts.resolve({ slides: ['Cress', 'Dill'].map((heading) => ({ title: heading, body: '' })) })
+      await writing
+      if (!isLeft) await app.commands.saveDraft()
+      expect(stored.d1).toMatchObject({ title: becomes, slides: [{ title: 'Cress' }, {}] })
+    }
+  },
+)
+
+test.each([
   { made: 'a version of a post', title: 'My version', idea: undefined },
   { made: 'one that an earlier version has saved', title: 'My version', idea: 'My version' },
   { made: 'a slideshow from a template', title: 'Three red flags', idea: undefined },

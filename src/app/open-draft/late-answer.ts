@@ -127,7 +127,7 @@ async function answerLater(
   const left = leftDrafts.get(editor)!
   const slides = change(left.slides)
   if (slides === left.slides) return null
-  const title = isAnew ? topicTitle(left.idea, SAVED_TITLE_LENGTH) : titleWith(slides, left)
+  const title = (isAnew && topicTitle(left.idea, SAVED_TITLE_LENGTH)) || titleWith(slides, left)
   // By now, the service may have what waited on this device.
   const unanswered = [...(left.unanswered ?? []), draftVersion(left)]
   const answered = { ...left, slides, id: editor.draftId, unanswered, title }
