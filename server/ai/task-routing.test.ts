@@ -5,8 +5,7 @@ import { type Connected, createTaskRouting } from './task-routing.ts'
 
 const ALL = ['chatgpt', 'openai', 'anthropic', 'gemini']
 
-function aRouting() {
-  const store = openDocumentStore({ file: ':memory:' })
+function aRouting(store = openDocumentStore({ file: ':memory:' })) {
   const preferencesOf = createAiPreferences(store)
   let able: Connected
   const routing = createTaskRouting({ store, preferencesOf, connected: async () => able, onSettled() {} })
@@ -161,4 +160,14 @@ test('whoever did everything in the earliest versions keeps texts and templates,
     const { textProvider, textModel, visionProvider } = preferencesOf()
     expect([textProvider, textModel, visionProvider]).toEqual(['anthropic', 'claude-sonnet-5-5', 'anthropic'])
   }
+})
+
+test('whoever draws with an image model that an update has dropped goes on with one that is offered', () => {
+  const store = openDocumentStore({ file: ':memory:' })
+  const openai = { textProvider: 'openai', imageProvider: 'openai', imageModel: 'gpt-image-0' }
+  store.put('settings', { id: 'main', ...openai })
+  store.put('workspace-ai', { id: 'kiln', ...openai })
+  const { preferencesOf } = aRouting(store)
+  const models = ['main', 'kiln'].map((brand) => preferencesOf(brand).imageModel)
+  expect(models).toEqual(['gpt-image-2.5-flare', 'gpt-image-2.5-flare'])
 })
