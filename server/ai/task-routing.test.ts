@@ -162,12 +162,13 @@ test('whoever did everything in the earliest versions keeps texts and templates,
   }
 })
 
-test('whoever draws with an image model that an update has dropped goes on with one that is offered', () => {
+test('models for pictures and voices that an update has dropped are replaced by ones that are offered', () => {
   const store = openDocumentStore({ file: ':memory:' })
-  const openai = { textProvider: 'openai', imageProvider: 'openai', imageModel: 'gpt-image-0' }
-  store.put('settings', { id: 'main', ...openai })
-  store.put('workspace-ai', { id: 'kiln', ...openai })
+  const dropped = { imageModel: 'gpt-image-0', voiceModel: 'eleven_v0' }
+  const record = { textProvider: 'openai', imageProvider: 'openai', ...dropped }
+  store.put('settings', { id: 'main', ...record })
+  store.put('workspace-ai', { id: 'kiln', ...record })
   const { preferencesOf } = aRouting(store)
-  const models = ['main', 'kiln'].map((brand) => preferencesOf(brand).imageModel)
-  expect(models).toEqual(['gpt-image-2.5-flare', 'gpt-image-2.5-flare'])
+  const offered = { imageModel: 'gpt-image-2.5-flare', voiceModel: 'eleven_multilingual_v2' }
+  for (const brand of ['main', 'kiln']) expect(preferencesOf(brand)).toMatchObject(offered)
 })

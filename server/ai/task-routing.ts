@@ -190,8 +190,11 @@ export function createTaskRouting({
   }
 
   // An earlier version may have offered more.
+  const { voiceModels = [] } = PROVIDER_CATALOG.elevenlabs
   for (const record of [firstBrand(), ...ownBrands()]) {
-    if (withListedImageModel(record) !== record) write(record)
+    const speaks = !record.voiceModel || voiceModels.includes(textForm(record.voiceModel))
+    const offered = withListedImageModel(speaks ? record : { ...record, voiceModel: voiceModels[0] })
+    if (offered !== record) write(offered)
   }
 
   return {
