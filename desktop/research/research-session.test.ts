@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { AccountProfile } from '../../src/models/bridge/account-types.ts'
-import { selectResearchSession } from './research-session.ts'
+import type { PartsContext } from '../compose.ts'
+import { createResearchSession, selectResearchSession } from './research-session.ts'
 
 const profile = (id: string, workspaceId: string, platform = 'tiktok') =>
   ({ id, workspaceId, platform, partition: `persist:${id}` }) as AccountProfile
@@ -35,3 +36,15 @@ for (const { owner, gives, refuses } of choices) {
 
 test('the first brand keeps the place where people have always signed in', () =>
   expect(selectResearchSession([], { workspaceId: 'main' })).toBe('persist:dividaro-2-browser'))
+
+test('a brand whose accounts are all gone searches without one, whichever it had chosen', async () => {
+  const accounts = {
+    cancelAccountPreflight() {},
+    listAccountProfiles: async () => [profile('photos', 'kiln', 'instagram')],
+  }
+  const stack = { changeResearchPartition: (partition: string) => partition }
+  const open = createResearchSession({ parts: { accounts }, main: { stack } } as unknown as PartsContext)
+  expect(await open({ workspaceId: 'kiln', researchProfileId: 'gone' })).toBe(
+    'persist:dividaro-2-research-kiln',
+  )
+})

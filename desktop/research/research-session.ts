@@ -50,8 +50,13 @@ export function createResearchSession({ parts, main, settings }: PartsContext) {
     const brand = String(workspaceId || 'main')
     const chosen = researchProfileId ? String(researchProfileId) : await chosenAccount(brand)
     const profiles = (await parts.accounts?.listAccountProfiles({ workspaceId: brand })) ?? []
+    // A choice may outlive its account, as in a library that came without them. Then there is none to choose instead.
+    const hasAccount = profiles.some(({ platform }) => platform === 'tiktok')
     return main.stack.changeResearchPartition(
-      selectResearchSession(profiles, { workspaceId: brand, researchProfileId: chosen }),
+      selectResearchSession(profiles, {
+        workspaceId: brand,
+        researchProfileId: hasAccount ? chosen : undefined,
+      }),
     )
   }
 }

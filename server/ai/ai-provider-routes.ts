@@ -192,14 +192,5 @@ function changedPreferences(current: AiPreferences, input: JsonRecord): AiPrefer
   if ('aiSpeedOverrides' in input) {
     changed.aiSpeedOverrides = normalizeSpeedOverrides(input.aiSpeedOverrides, { strict: true })
   }
-  return withListedImageModel(changed)
-}
-
-/** Image requests name the model as it is stored, so one of another provider would fail every one of them. */
-function withListedImageModel(preferences: AiPreferences): AiPreferences {
-  const { imageModels = [] } = findProvider(preferences.imageProvider) ?? {}
-  const [first] = imageModels
-  return !first || imageModels.includes(preferences.imageModel)
-    ? preferences
-    : { ...preferences, imageModel: first }
+  return changed
 }

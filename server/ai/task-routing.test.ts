@@ -5,8 +5,7 @@ import { type Connected, createTaskRouting } from './task-routing.ts'
 
 const ALL = ['chatgpt', 'openai', 'anthropic', 'gemini']
 
-function aRouting() {
-  const store = openDocumentStore({ file: ':memory:' })
+function aRouting(store = openDocumentStore({ file: ':memory:' })) {
   const preferencesOf = createAiPreferences(store)
   let able: Connected
   const routing = createTaskRouting({ store, preferencesOf, connected: async () => able, onSettled() {} })
@@ -161,4 +160,15 @@ test('whoever did everything in the earliest versions keeps texts and templates,
     const { textProvider, textModel, visionProvider } = preferencesOf()
     expect([textProvider, textModel, visionProvider]).toEqual(['anthropic', 'claude-sonnet-5-5', 'anthropic'])
   }
+})
+
+test('models for pictures and voices that an update has dropped are replaced by ones that are offered', () => {
+  const store = openDocumentStore({ file: ':memory:' })
+  const dropped = { imageModel: 'gpt-image-0', voiceModel: 'eleven_v0' }
+  const record = { textProvider: 'openai', imageProvider: 'openai', ...dropped }
+  store.put('settings', { id: 'main', ...record })
+  store.put('workspace-ai', { id: 'kiln', ...record })
+  const { preferencesOf } = aRouting(store)
+  const offered = { imageModel: 'gpt-image-2.5-flare', voiceModel: 'eleven_multilingual_v2' }
+  for (const brand of ['main', 'kiln']) expect(preferencesOf(brand)).toMatchObject(offered)
 })

@@ -133,6 +133,16 @@ test('a change of the sign-in route cancels the first and starts the other', asy
   assert.deepEqual(await commandsOfGroup(first.pid), [])
 })
 
+test('a cancel that comes a moment after the sign-in leaves it connected, and its tasks follow', async () => {
+  const { data, plan, told, reaches } = await aPlan({ login: 'waits' })
+  await plan.startLogin('device')
+  await reaches('waiting')
+  await writeFile(join(data, 'ai/codex-home/auth.json'), 'not json')
+  await plan.cancelLogin()
+  await reaches('signed-in')
+  expect([(await plan.status()).signedIn, told]).toEqual([true, ['in']])
+})
+
 test('a sign-in that nobody finishes times out, and one that fails says so', async () => {
   const { codex, plan, told, reaches } = await aPlan({ login: 'waits' }, { loginTimeoutMs: 2500 })
   await plan.startLogin('device')

@@ -115,13 +115,11 @@ export function createChatGPTSignIn({
       })
     }
     program.process.stdin.end()
-    const { exitCode, startError } = await program.ended
+    const { startError } = await program.ended
     clearTimeout(timer)
-    if (isUnderWay()) {
-      if (startError) end('failed', 'CHATGPT_BINARY_MISSING')
-      else if (exitCode === 0 && (await confirm().catch(() => false))) end('signed-in')
-      else end('failed', 'CHATGPT_LOGIN_FAILED')
-    }
+    // However it ended: a cancel may come a moment after the sign-in.
+    if (await confirm().catch(() => false)) end('signed-in')
+    else if (isUnderWay()) end('failed', startError ? 'CHATGPT_BINARY_MISSING' : 'CHATGPT_LOGIN_FAILED')
     if (state.status === 'cancelled') state = idle
     running = undefined
   }
