@@ -53,6 +53,7 @@ export default {
   'Sprache': 'Language',
   'Letzte Slide mit Hinweis auf deine Marke': 'Last slide points to your brand',
   'Text der letzten Slide': 'Text of the last slide',
+  'Automationen behalten ihre Sprache. Du änderst sie dort unter „Look“.': 'Automations keep their language. Change it there under “Look”.',
   'Nur mit Vorlage: Slideshows aus KI-Bildern enden ohne diese Slide.': 'Only with a template: slideshows made of AI images end without this slide.',
   '{time} entfernen': 'Remove {time}',
   'Uhrzeit hinzufügen': 'Add time',

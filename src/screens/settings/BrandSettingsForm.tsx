@@ -178,10 +178,15 @@ export function BrandSettingsForm({
         value={fields.benefit}
         onChange={(benefit) => edit({ benefit })}
       />
-      <ContentLanguageSetting
-        value={fields.contentLanguage}
-        onChange={(contentLanguage) => edit({ contentLanguage })}
-      />
+      <div className="field">
+        <ContentLanguageSetting
+          value={fields.contentLanguage}
+          onChange={(contentLanguage) => edit({ contentLanguage })}
+        />
+        <p className="field-hint">
+          {t('Automationen behalten ihre Sprache. Du änderst sie dort unter „Look“.')}
+        </p>
+      </div>
       <TextArea
         label={t('Themen')}
         placeholder={t('Ein Thema pro Zeile, zum Beispiel: Morgenroutine')}
