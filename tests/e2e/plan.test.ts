@@ -1200,20 +1200,29 @@ test('whatever takes the place of a post for the second account goes there, too'
   await expect.poll(() => account.inputValue()).toBe('second-tiktok')
 })
 
-test('a missed post is told of while another brand is open, too, and found from there', async () => {
+test('a missed post and a slideshow that stopped are told of while another brand is open, and found from there', async () => {
   const { post } = await makePost(service, 'What the tide forgot', { channels: ['tiktok'] })
   sleepOver(await planPost(service, post))
-  await service.request('/api/workspaces', { body: { name: 'Kiln' } })
+  const { body: kiln } = await service.request('/api/workspaces', { body: { name: 'Kiln' } })
+  const store = openDocumentStore({ file: join(service.data, 'library.sqlite') })
+  const now = new Date().toISOString()
+  const stopped = { creationKind: 'idea', idea: 'Cups without handles', status: 'blocked' }
+  store.put('adaptation-job', {
+    ...{ id: 'without-credit', workspaceId: kiln.workspace.id, ...stopped },
+    ...{ createdAt: now, updatedAt: now },
+  })
+  store.close()
   const { page: window } = await openPage(service.url, { desktop: true })
   const brands = window.getByRole('navigation', { name: 'Brands' }).getByRole('button')
+  await expect.poll(() => brands.getAttribute('aria-description')).toBe('Needs you: Kiln')
   await brands.click()
-  await window.getByRole('menuitemradio', { name: 'Kiln', exact: true }).click()
+  await window.getByRole('menuitemradio', { name: 'Kiln Needs you' }).click()
   await expect.poll(() => brands.getAttribute('aria-description')).toBe('Needs you: My brand')
   await brands.click()
   await window.getByRole('menuitemradio', { name: 'My brand Needs you' }).click()
   await window.getByRole('button', { name: /^Activity · needs you/i }).click()
   await window.getByRole('dialog', { name: 'Activity' }).getByText('What the tide forgot').waitFor()
-  expect(await brands.getAttribute('aria-description')).toBeNull()
+  expect(await brands.getAttribute('aria-description')).toBe('Needs you: Kiln')
   await window.close()
 })
 
