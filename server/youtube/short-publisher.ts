@@ -386,6 +386,8 @@ export function createYoutubeShortPublisher({
         file.change(({ records }) => records.splice(records.findIndex(isOwn(publicationId)), 1))
         throw error
       }
+      // Its owner is sent to the settings, which must know by then whether the sign-in is gone.
+      if ((error as { code?: unknown }).code === 'YOUTUBE_AUTH') await freshToken(account).catch(() => {})
       return recordFailure(publicationId, storageProblem(error) ?? error, !mayHaveBegun)
     }
   }

@@ -493,7 +493,7 @@ test('a Short whose channel was removed asks for it until it is connected again'
   expect([kind(), isOut()]).toEqual(['retry-safe', false])
 })
 
-const refusals: { name: string; mood: typeof youtube.treatment.mood; told: string }[] = [
+const refusals: { name: string; mood: typeof youtube.treatment.mood; told: string; isOut: boolean }[] = [
   {
     name: 'before the upload, for want of a right',
     mood: ({ name }) =>
@@ -501,17 +501,21 @@ const refusals: { name: string; mood: typeof youtube.treatment.mood; told: strin
         ? { status: 403, body: { error: { errors: [{ reason: 'insufficientPermissions' }] } } }
         : undefined,
     told: 'retry-safe',
+    isOut: false,
   },
   {
-    name: 'in the midst of the upload',
-    mood: ({ name }) =>
-      name.startsWith('PUT') ? { status: 401, body: { error: { code: 401 } } } : undefined,
+    name: 'in the midst of the upload, as its owner took the permission back',
+    mood({ name }) {
+      if (name.startsWith('PUT')) youtube.revoke()
+      return undefined
+    },
     told: 'unknown',
+    isOut: true,
   },
 ]
 test.each(refusals)(
   'a Short that YouTube refused $name asks for a sign-in until there is one',
-  async ({ mood, told }) => {
+  async ({ mood, told, isOut }) => {
     const room = await openRoom()
     const short = room.publication()
     await room.workflow.enqueue(short.id)
@@ -520,6 +524,8 @@ test.each(refusals)(
     await expect.poll(() => statusOf(room, short)).toMatch(/failed|upload-ambiguous/)
     const kind = () => channelIssue('youtube', room.workflow.history()[0])?.kind
     expect(kind()).toBe('reconnect')
+    // There, its owner is asked to sign in.
+    expect(room.accounts.isSignedOut('UCkaffee1234', 'main')).toBe(isOut)
     room.connect()
     expect(kind()).toBe(told)
   },
