@@ -67,7 +67,15 @@ const PAGES: Record<string, string[][]> = {
     ['Next week', '18:00 Schedule'],
     [
       ...['Create automation', 'Info: Topic source', 'Learn more', 'All guides', 'Close'],
-      ...['Your topics', '3Review', 'Start automation', 'Active', 'More actions for', 'Create a draft now'],
+      ...[
+        'Your topics',
+        '2Look',
+        '3Review',
+        'Start automation',
+        'Active',
+        'More actions for',
+        'Create a draft now',
+      ],
     ],
     ['Discard'],
     ['Reschedule'],
