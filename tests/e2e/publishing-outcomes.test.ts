@@ -227,7 +227,7 @@ test('whoever corrects what is live reads that the post itself stays as it was',
   await sendAsDesktop(service, request, { tiktok: 'refused', instagram: 'refused' })
   await button('Continue on TikTok').click()
   await page.getByRole('dialog').getByText('Nobody is signed in.').waitFor()
-  expect(await button('Publish to TikTok now').isVisible()).toBe(true)
+  await button('Publish to TikTok now').waitFor()
   await button('Close').first().click()
   await page.reload()
 })

@@ -3,7 +3,13 @@ import type { Page } from 'playwright'
 /** From the list of posts. The page before it, and the list of what runs, may have a button of that name, too. */
 export async function openDraft(page: Page, title: string | RegExp): Promise<void> {
   await page.goto(`${new URL(page.url()).origin}/#library`)
-  await page.locator('[data-page=library]').getByRole('button', { name: title }).first().click()
+  const library = page.locator('[data-page=library]')
+  const draft = library.getByRole('button', { name: title }).first()
+  // A test that is tried again has made one more: then an earlier one may be on the next page.
+  await draft
+    .waitFor({ timeout: 15_000 })
+    .catch(() => library.locator('.hub-pager').getByRole('button').last().click())
+  await draft.click()
   // Until then, the list's own buttons would be pressed.
   await page.locator('[data-page=studio]').waitFor()
 }
