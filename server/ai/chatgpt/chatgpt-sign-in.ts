@@ -115,10 +115,11 @@ export function createChatGPTSignIn({
       })
     }
     program.process.stdin.end()
-    const { startError } = await program.ended
+    const { exitCode, startError } = await program.ended
     clearTimeout(timer)
-    // However it ended: a cancel may come a moment after the sign-in.
-    if (await confirm().catch(() => false)) end('signed-in')
+    // A cancel may come a moment after the sign-in. One that fails or runs out may do so beside an earlier one that holds.
+    const mayHold = state.status === 'cancelled' || (isUnderWay() && exitCode === 0)
+    if (mayHold && (await confirm().catch(() => false))) end('signed-in')
     else if (isUnderWay()) end('failed', startError ? 'CHATGPT_BINARY_MISSING' : 'CHATGPT_LOGIN_FAILED')
     if (state.status === 'cancelled') state = idle
     running = undefined
