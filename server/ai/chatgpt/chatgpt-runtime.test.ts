@@ -143,15 +143,14 @@ test('a cancel that comes a moment after the sign-in leaves it connected, and it
   expect([(await plan.status()).signedIn, told]).toEqual([true, ['in']])
 })
 
-test('whoever takes the other way just as the first sign-in worked has their tasks moved once', async () => {
-  const { data, plan, told, reaches } = await aPlan({ login: 'waits' }, { loginTimeoutMs: 2500 })
+test('whoever cancels a sign-in just as it worked, and starts another at once, is signed in without it', async () => {
+  const { codex, data, plan, told, reaches } = await aPlan({ login: 'waits' })
   await plan.startLogin('device')
   await reaches('waiting')
   await writeFile(join(data, 'ai/codex-home/auth.json'), 'not json')
   await plan.cancelLogin()
-  await plan.startLogin('browser')
-  await vi.waitFor(async () => expect((await plan.status()).login.status).toMatch(/timeout|signed-in/), 8000)
-  expect(told).toEqual(['in'])
+  expect(await plan.startLogin('browser')).toMatchObject({ status: 'signed-in' })
+  expect([told, await codex.calls('login')]).toEqual([['in'], [expect.anything()]])
 })
 
 test('a sign-in that nobody finishes times out, and one that fails says so', async () => {

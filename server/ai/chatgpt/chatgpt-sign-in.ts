@@ -55,9 +55,12 @@ export function createChatGPTSignIn({
   }
 
   async function begin(mode: SignInMode): Promise<ChatGPTLogin> {
-    if (running && isUnderWay()) return state
-    // One that was cancelled or has run out may still be ending.
-    await running?.done
+    if (running) {
+      if (isUnderWay()) return state
+      // One that was cancelled or has run out may still be ending, or have worked after all.
+      await running.done
+      if (state.status === 'signed-in') return state
+    }
     if (await isLoadable()) {
       const stopped = new AbortController()
       state = startingState(mode, timeoutMs)
