@@ -39,6 +39,10 @@ export function createAiPreferences(store: Pick<DocumentStore, 'get'>): ReadAiPr
   }
 }
 
+/** Requests name the model as it is here: one that isn't offered (any more) would fail every one of them. */
+const offered = (model: string, models: readonly string[] = []) =>
+  models.includes(model) ? model : (models[0] ?? model)
+
 function resolvePreferences(own: JsonRecord, settings: JsonRecord): AiPreferences {
   const first = (...values: unknown[]) => values.map(textForm).find((value) => value !== '') ?? ''
   const chosen = (field: string) => first(own[field], settings[field])
@@ -56,9 +60,12 @@ function resolvePreferences(own: JsonRecord, settings: JsonRecord): AiPreference
     visionProvider,
     visionModel: first(chosen('visionModel'), sharedModel, visionEntry.models[0]),
     imageProvider,
-    imageModel: first(chosen('imageModel'), entryOf(imageProvider).imageModels?.[0], 'gpt-image-2.5-flare'),
+    imageModel: first(
+      offered(chosen('imageModel'), entryOf(imageProvider).imageModels),
+      'gpt-image-2.5-flare',
+    ),
     voiceProvider: first(chosen('voiceProvider'), 'elevenlabs'),
-    voiceModel: first(chosen('voiceModel'), PROVIDER_CATALOG.elevenlabs.voiceModels?.[0]),
+    voiceModel: offered(chosen('voiceModel'), PROVIDER_CATALOG.elevenlabs.voiceModels),
     voiceId: chosen('voiceId'),
     aiSpeed: normalizeAiSpeed(own.aiSpeed || settings.aiSpeed),
     aiSpeedOverrides: normalizeSpeedOverrides(own.aiSpeedOverrides || settings.aiSpeedOverrides),

@@ -168,7 +168,13 @@ test('models for pictures and voices that an update has dropped are replaced by 
   const record = { textProvider: 'openai', imageProvider: 'openai', ...dropped }
   store.put('settings', { id: 'main', ...record })
   store.put('workspace-ai', { id: 'kiln', ...record })
-  const { preferencesOf } = aRouting(store)
+  // Also on a full disk, on which the service still starts.
+  const { preferencesOf } = aRouting({
+    ...store,
+    put() {
+      throw new Error('database or disk is full')
+    },
+  })
   const offered = { imageModel: 'gpt-image-2.5-flare', voiceModel: 'eleven_multilingual_v2' }
   for (const brand of ['main', 'kiln']) expect(preferencesOf(brand)).toMatchObject(offered)
 })

@@ -130,15 +130,6 @@ function fieldsOf(lineFor: (task: Task) => Line): JsonRecord {
   return { ...fields, standsInFor }
 }
 
-/** Image requests name the model as it is stored, so one that isn't offered (any more) would fail every one of them. */
-function withListedImageModel<Brand extends JsonRecord>(record: Brand): Brand {
-  const { imageModels = [] } = findProvider(record.imageProvider) ?? {}
-  const [first] = imageModels
-  return !first || imageModels.includes(textForm(record.imageModel))
-    ? record
-    : { ...record, imageModel: first }
-}
-
 interface TaskRoutingOptions {
   store: DocumentStore
   preferencesOf: ReadAiPreferences
@@ -179,22 +170,13 @@ export function createTaskRouting({
   const recordFor = (workspaceId: string): JsonRecord =>
     ownBrands().find(({ id }) => id === workspaceId) ?? firstBrand()
 
-  function write(chosen: JsonRecord & { id: string }): void {
-    const record = withListedImageModel(chosen)
+  function write(record: JsonRecord & { id: string }): void {
     if (record.id === LEGACY_WORKSPACE_ID) {
       const { textProvider: aiProvider = record.aiProvider, textModel: aiModel = record.aiModel } = record
       store.put('settings', { ...record, aiProvider, aiModel })
     } else {
       store.put('workspace-ai', record)
     }
-  }
-
-  // An earlier version may have offered more.
-  const { voiceModels = [] } = PROVIDER_CATALOG.elevenlabs
-  for (const record of [firstBrand(), ...ownBrands()]) {
-    const speaks = !record.voiceModel || voiceModels.includes(textForm(record.voiceModel))
-    const offered = withListedImageModel(speaks ? record : { ...record, voiceModel: voiceModels[0] })
-    if (offered !== record) write(offered)
   }
 
   return {

@@ -143,6 +143,16 @@ test('a cancel that comes a moment after the sign-in leaves it connected, and it
   expect([(await plan.status()).signedIn, told]).toEqual([true, ['in']])
 })
 
+test('whoever cancels a sign-in just as it worked, and starts another at once, is signed in without it', async () => {
+  const { codex, data, plan, told, reaches } = await aPlan({ login: 'waits' })
+  await plan.startLogin('device')
+  await reaches('waiting')
+  await writeFile(join(data, 'ai/codex-home/auth.json'), 'not json')
+  await plan.cancelLogin()
+  expect(await plan.startLogin('browser')).toMatchObject({ status: 'signed-in' })
+  expect([told, await codex.calls('login')]).toEqual([['in'], [expect.anything()]])
+})
+
 test('a sign-in that nobody finishes times out, and one that fails says so', async () => {
   const { codex, plan, told, reaches } = await aPlan({ login: 'waits' }, { loginTimeoutMs: 2500 })
   await plan.startLogin('device')

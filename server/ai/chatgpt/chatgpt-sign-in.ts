@@ -55,9 +55,12 @@ export function createChatGPTSignIn({
   }
 
   async function begin(mode: SignInMode): Promise<ChatGPTLogin> {
-    if (running && isUnderWay()) return state
-    // One that was cancelled or has run out may still be ending.
-    await running?.done
+    if (running) {
+      if (isUnderWay()) return state
+      // One that was cancelled or has run out may still be ending, or have worked after all.
+      await running.done
+      if (state.status === 'signed-in') return state
+    }
     if (await isLoadable()) {
       const stopped = new AbortController()
       state = startingState(mode, timeoutMs)
@@ -115,10 +118,11 @@ export function createChatGPTSignIn({
       })
     }
     program.process.stdin.end()
-    const { startError } = await program.ended
+    const { exitCode, startError } = await program.ended
     clearTimeout(timer)
-    // However it ended: a cancel may come a moment after the sign-in.
-    if (await confirm().catch(() => false)) end('signed-in')
+    // A cancel may come a moment after the sign-in. One that fails or runs out may do so beside an earlier one that holds.
+    const mayHold = state.status === 'cancelled' || (isUnderWay() && exitCode === 0)
+    if (mayHold && (await confirm().catch(() => false))) end('signed-in')
     else if (isUnderWay()) end('failed', startError ? 'CHATGPT_BINARY_MISSING' : 'CHATGPT_LOGIN_FAILED')
     if (state.status === 'cancelled') state = idle
     running = undefined

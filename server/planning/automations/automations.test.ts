@@ -1280,6 +1280,10 @@ test('a draft with photos of a template, as those that its owner had chosen are 
   await server.processPass()
   expect((await ask('GET', '/autopilot?runner=a')).body.items).toEqual([])
   expect((await ask('GET', '/approvals')).body.approvals).toMatchObject([{ delivery: 'approval' }])
+  // They count on its posts, so every page says it.
+  expect(server.heldUp(runsOf()[0]!)).toMatchObject({ key: 'Sammlung war leer, Startfotos verwendet' })
+  saveAutomation({ delivery: 'approval', images: 'collection', collections })
+  expect(server.heldUp(runsOf()[0]!)).toBeNull()
 })
 
 test('a draft whose post its owner planned and then threw away waits for them, though the automation posts by itself', async () => {

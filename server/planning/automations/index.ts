@@ -214,10 +214,15 @@ export function createAutomations({
       const automation = records.find(textForm(id))
       return automation?.status === 'active' && records.scheduleOf(automation).parts.length === 0
     },
-    heldUp({ id, workspaceId, autopilot }) {
-      if (recordOf(autopilot).status !== 'paused') return null
+    heldUp({ id, workspaceId, automationId, trigger, autopilot, notice }) {
+      const lacksPhotos = trigger !== 'manual' && recordOf(notice).code === 'collection-empty'
+      if (!lacksPhotos && recordOf(autopilot).status !== 'paused') return null
       const draft = approvals.approvals(textForm(workspaceId)).find(({ runId }) => runId === id)
-      return (draft && autopilotState({ ...draft, autopilot: draft.autopilotRun }).reason) ?? null
+      const automation = records.find(textForm(automationId))
+      if (!draft || !automation) return null
+      return lacksPhotos && approvals.isAutopilot(automation)
+        ? { key: 'Sammlung war leer, Startfotos verwendet', values: { channel: '' } }
+        : (autopilotState({ ...draft, autopilot: draft.autopilotRun }).reason ?? null)
     },
     awaitRunAgain: records.followAgain,
     renameBrand: (...names) => records.renameBrand(...names),

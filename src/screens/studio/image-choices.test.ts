@@ -5,6 +5,7 @@ import { imageChoices } from './image-choices.ts'
 const vault = [
   { id: 'a', url: '/media/a.png', name: 'Strand' },
   { id: 'b', url: '/media/b.png', name: 'Wald' },
+  { id: 'c', url: '/api/ai/assets/c.mp3', name: 'Sprachspur', mime: 'audio/mpeg' },
 ]
 const source = { id: 'post', files: [{ index: 1, url: '/media/original.png' }] }
 

@@ -48,7 +48,9 @@ export function imageChoices(
 
 /** The newest first: what was uploaded lately is what one looks for. */
 export function vaultImages(vault: readonly JsonRecord[]): ImageChoice[] {
-  const newestFirst = vault.toSorted((one, other) =>
+  // A voice of the brand lies there, too.
+  const pictures = vault.filter(({ mime }) => !textForm(mime).startsWith('audio/'))
+  const newestFirst = pictures.sort((one, other) =>
     textForm(other.createdAt).localeCompare(textForm(one.createdAt)),
   )
   return newestFirst.flatMap(({ url, name }) =>

@@ -23,7 +23,7 @@ interface Remembered {
   /** Without a look. */
   plain: JsonRecord
   /** With each look that was tried: an undo leads back to an earlier one. */
-  looked: readonly JsonRecord[]
+  looked: readonly Omit<TextStyle, 'id'>[]
 }
 
 export type LookMemory = (slides: readonly Slide[], changed: Slide[]) => Slide[]
@@ -47,9 +47,10 @@ export function createLookMemory(deck: OpenDeck): LookMemory {
       if (look) {
         // Templates come with a shadow or an outline. Their colour can be read without it, but not that of a box.
         const plain = was.look ? (known?.plain ?? (isBoxedLook(was.look) ? null : was.fields)) : was.fields
-        if (plain) memory.set(`${key} ${id}`, { plain, looked: [...(known?.looked ?? []), fields] })
+        if (plain) memory.set(`${key} ${id}`, { plain, looked: [...(known?.looked ?? []), { look, fields }] })
       } else if (was.look && known) {
-        const isChanged = (field: string) => known.looked.every((looked) => looked[field] !== fields[field])
+        const shown = known.looked.filter((looked) => looked.look === was.look)
+        const isChanged = (field: string) => shown.every((looked) => looked.fields[field] !== fields[field])
         // Another weight is chosen for the font that shows.
         const hasOwnFont = Object.keys(fields).some((field) => isOfFont(field) && isChanged(field))
         const untouched = Object.keys(fields).filter(
