@@ -9,8 +9,8 @@ import {
 } from '../../src/models/creator/creator-presentation.ts'
 import { iconLayerFromSpec } from '../../src/models/creator/icon-layers.ts'
 import type { Blueprint, BlueprintSlide } from '../../src/models/references/blueprint.ts'
-import { normalizeReferenceDesign } from '../../src/models/slide/design-contract.ts'
-import type { ObservedImageStyle, SlideDesign } from '../../src/models/slide/slide-types.ts'
+import { repairDesign } from '../../src/models/slide/design-contract.ts'
+import type { ObservedImageStyle } from '../../src/models/slide/slide-types.ts'
 import { applySourceTextLook, sourceTextLook } from '../../src/models/slide/source-text-look.ts'
 
 interface FrameOrigin {
@@ -44,14 +44,16 @@ export function referenceSlideFrames(request: FramesRequest): PreparedSlide[] {
     const analyzed = blueprint.slides[sourceIndex ?? index] ?? blueprint.slides[index] ?? {}
     return { index, sourceIndex, analyzed, style: analyzed.imageStyle ?? blueprint.imageStyle ?? null }
   })
-  const visuals = origins.map(({ analyzed }) => analyzed.visual)
+  // Read by an earlier version, perhaps, which knew other fonts.
+  const visuals = origins.map(
+    ({ analyzed, style }) => repairDesign({ ...analyzed.visual, ...(style && { imageStyle: style }) }) ?? {},
+  )
   const typography = presentationTypography(visuals)
   const look = remix ? sourceTextLook(visuals) : null
 
   return origins.map(({ sourceIndex, ...origin }) => {
-    const { index, analyzed, style } = origin
-    const observed = { ...analyzed.visual, ...(style && { imageStyle: style }) }
-    const base = (normalizeReferenceDesign(observed, `slides[${index}].design`) ?? {}) as SlideDesign
+    const { index, analyzed } = origin
+    const base = visuals[index] ?? {}
     const textPosition = textPositions[base.textZone ?? 'middle']
     const designed = creatorPresentationDesign(
       { textPosition },

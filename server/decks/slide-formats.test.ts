@@ -126,6 +126,15 @@ test('a version that shows its original pictures makes a template whose slidesho
   expect(saved).toMatchObject({ status: 200, body: { id: made.id } })
 })
 
+test('a slideshow in a font that an update has dropped makes a template, too', async () => {
+  const store = openDocumentStore({ file: join(service.data, 'library.sqlite') })
+  const slides = ['a', 'b'].map((title) => slide(title, { titleFontStyle: 'dropped', background: '#102030' }))
+  store.put('draft', { id: 'earlier', workspaceId: 'main', title: 'Kerzen', slides })
+  store.close()
+  const { status, body } = await ask('', { draftId: 'earlier' })
+  expect([status, body.roles?.hook.design]).toEqual([201, { background: '#102030' }])
+})
+
 test('a brand keeps at most 80 formats', async () => {
   const draftId = await draft([slide('a'), slide('b')])
   const { formats } = (await ask('')).body

@@ -131,6 +131,13 @@ test('pictures of a captured post need the post and the rights to them', () => {
   const saved = saveDraft({ ...draft, id: 'd', sourceImageRightsConfirmed: true })
   expect(saved).toMatchObject({ source: { id: '7123456789' }, sourceImageRightsConfirmed: true })
   expect(() => saveDraft({ ...draft, slides: [{ title: 'A', sourceIndex: 2 }] })).toThrow('Zuordnung')
+  const others = [{ title: 'A', image: '/media/71234567890-1.jpg' }]
+  expect(() => saveDraft({ ...draft, slides: others })).toThrow('gehört nicht zur gewählten Vorlage')
+
+  // Its creator has exchanged pictures since, and the new capture has none of them yet.
+  store.put('post', { id: '7123456789', files: [], blueprint: null })
+  const edited = { ...draft, id: 'd', title: 'Edited', sourceImageRightsConfirmed: true }
+  expect(saveDraft(edited)).toMatchObject({ title: 'Edited', slides: [{ image }] })
 
   const without = saveDraft({ id: 'd', slides: [{ title: 'A' }], sourceImageRightsConfirmed: true })
   expect(without).toMatchObject({ source: null, sourceImageRightsConfirmed: false })

@@ -1,7 +1,9 @@
-import { expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import type { AccountProfile } from '../models/bridge/account-types.ts'
 import { resolveAutopilotAccounts } from './autopilot-accounts.ts'
 import type { PageBridge } from './desktop-bridge.ts'
+
+beforeEach(() => void vi.stubGlobal('fetch', async () => Response.json({})))
 
 const profile = (id: string, expectedHandle: string) =>
   ({ id, expectedHandle, platform: 'tiktok', workspaceId: 'main' }) as AccountProfile
@@ -54,4 +56,20 @@ test('an account is asked anew, not read from the page that an unclear post has 
   } as unknown as PageBridge
   const targets = await resolveAutopilotAccounts({ channels: ['tiktok'], workspaceId: 'main', desktop })
   expect(targets).toEqual({ tiktok: { profileId: 't1', expectedHandle: 'loma' } })
+})
+
+test('a brand forgets the account that is gone: the service takes it for one that its owner has chosen since', async () => {
+  let channels: object = { tiktok: 't0', instagram: 'i1' }
+  vi.stubGlobal('fetch', async (_address: unknown, { body }: RequestInit = {}) => {
+    if (body) channels = { ...channels, ...JSON.parse(String(body)).channels }
+    return Response.json({ workspaces: [{ id: 'main', channels }] })
+  })
+  const desktop = {
+    listAccountProfiles: async () => ({ profiles: [profile('t1', 'loma')] }),
+    inspectAccountProfile: async () => ({ status: 'connected', handle: 'loma' }),
+  } as unknown as PageBridge
+  const tiktok = { profileId: 't1', expectedHandle: 'loma' }
+  const asked = { channels: ['tiktok'], workspaceId: 'main', desktop, consentAccounts: { tiktok } }
+  expect(await resolveAutopilotAccounts({ ...asked, brandAccounts: { tiktok: 't0' } })).toEqual({ tiktok })
+  expect(channels).toEqual({ tiktok: null, instagram: 'i1' })
 })

@@ -3,6 +3,7 @@ import type { ListedAutomation } from '../models/planning/automation-views.ts'
 import { AutopilotPause, type AutopilotPauseCode } from '../models/planning/autopilot-state.ts'
 import { accountHandle } from '../models/publishing/account-handle.ts'
 import type { AccountTarget } from '../models/publishing/publication-types.ts'
+import { forgetChannelAccount } from './brand-channels.ts'
 import { desktopBridge, type PageBridge } from './desktop-bridge.ts'
 import { getActiveWorkspace } from './workspace-scope.ts'
 
@@ -116,6 +117,8 @@ export async function resolveAutopilotAccounts({
       if (!verdict.ok) throw pause(verdict.code)
     }
     if (!storableHandle.test(expectedHandle)) throw pause('account-missing')
+    // The service compares the post with what the brand names, and can't know that this one is gone.
+    if (chosen && !isThere && !isAhead) await forgetChannelAccount(channel, chosen, workspaceId)
     targets[channel] = { profileId: profile.id, expectedHandle }
   }
   return targets

@@ -24,3 +24,13 @@ export async function readWorkspaceChannels(workspaceId: string): Promise<Worksp
   }).catch(() => ({ workspaces: [] }))
   return workspaces.find(({ id }) => id === workspaceId)?.channels
 }
+
+/** An account that is gone is no choice any more. */
+export async function forgetChannelAccount(
+  channel: keyof WorkspaceChannels,
+  accountId: string,
+  workspaceId: string,
+): Promise<void> {
+  const channels = await readWorkspaceChannels(workspaceId)
+  if (channels?.[channel] === accountId) await saveWorkspaceChannel(channel, null, workspaceId)
+}

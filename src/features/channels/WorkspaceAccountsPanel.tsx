@@ -4,7 +4,7 @@ import {
   readSocialAccountDefaults,
   saveSocialAccountDefault,
 } from '../../clients/account-preflight-client.ts'
-import { readWorkspaceChannels, saveWorkspaceChannel } from '../../clients/brand-channels.ts'
+import { forgetChannelAccount, saveWorkspaceChannel } from '../../clients/brand-channels.ts'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { activeWorkspaceId, WORKSPACE_UPDATED } from '../../clients/workspace-scope.ts'
@@ -286,8 +286,7 @@ function RemovalDialog({
     isRemoved.current = true
     await onGone()
     if (isDefault) onCleared()
-    const channels = await readWorkspaceChannels(workspaceId)
-    if (channels?.[platform] === id) await saveWorkspaceChannel(platform, null, workspaceId)
+    await forgetChannelAccount(platform, id, workspaceId)
     onRemoved()
   }, 'Das Konto konnte nicht entfernt werden.')
   return (

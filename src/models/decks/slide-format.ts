@@ -6,7 +6,7 @@ import { oneLine, textForm } from '../core/text.ts'
 import { localImage } from '../drafts/source-snapshot.ts'
 import { type ContentLanguage, normalizeContentLanguage } from '../language/content-language.ts'
 import { isOriginalImage } from '../references/reference-files.ts'
-import { normalizeReferenceDesign } from '../slide/design-contract.ts'
+import { repairDesign } from '../slide/design-contract.ts'
 import { showsPhoto } from '../slide/photo-crop.ts'
 import type { SlideDesign } from '../slide/slide-types.ts'
 import { clipTextSpans, plainText } from '../slide/text-spans.ts'
@@ -98,7 +98,7 @@ export const shownPhotos = (slides: unknown): ShownPhoto[] =>
   })
 
 const lookOf = ({ design, image, layers }: JsonRecord) =>
-  lookWithoutLayers({ design: normalizeReferenceDesign(design, 'format'), image, layers })
+  lookWithoutLayers({ design: repairDesign(design), image, layers })
 const designOf = (slide: JsonRecord): Design => lookOf(slide).design
 const hidesBody = ({ design }: JsonRecord) => isRecord(design) && design.bodyVisible === false
 

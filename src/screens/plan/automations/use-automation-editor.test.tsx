@@ -36,6 +36,14 @@ test('a template that is deleted while its automation is edited leaves the look 
   expect(look).toEqual(basedOn.look)
 })
 
+test('a built-in template that an update has dropped is asked for anew', async () => {
+  const initial = { ...saved, look: { templateIds: ['dropped'], formatIds: [] } }
+  const { result } = await renderHook(() =>
+    useAutomationEditor({ ...props, initial, automationId: 'a1', formats: [], onSaved() {} }),
+  )
+  expect(result.current.issues.map(({ step }) => step)).toEqual(['look'])
+})
+
 test('topics that a phone added before a save outlast a reload of the page right after it', async () => {
   const joined = { ...saved, topics: { ...saved.topics, list: ['Kaffee', 'Tee', 'Vom Telefon'] } }
   vi.stubGlobal('fetch', async () => Response.json({ id: 'a2', ...joined }))

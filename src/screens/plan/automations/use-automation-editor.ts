@@ -16,6 +16,7 @@ import type { SlideFormat } from '../../../models/decks/slide-format.ts'
 import type { Automation, AutomationChannel } from '../../../models/planning/automation.ts'
 import type { AutomationsState, ListedAutomation } from '../../../models/planning/automation-views.ts'
 import type { PostingRhythm } from '../../../models/planning/posting-rhythm.ts'
+import { GALLERY_TEMPLATES } from '../../../models/starter/gallery-templates.ts'
 import { addedRhythms } from '../posting-defaults.ts'
 import {
   type AutomationStep,
@@ -83,11 +84,15 @@ const channelsWithoutTimes = (channels: readonly AutomationChannel[], rhythms: r
     (channel) => !rhythms.some((rhythm) => rhythm.channel === channel && rhythm.times.length > 0),
   )
 
-/** A template that was deleted since is shown nowhere, so nobody could take it off. */
-function withoutDeleted(value: AutomationInput, formats: readonly SlideFormat[] | null): AutomationInput {
+/** A template that was deleted since, or dropped by an update, is shown nowhere, so nobody could take it off. */
+function withoutGone(value: AutomationInput, formats: readonly SlideFormat[] | null): AutomationInput {
   const { look } = value
   const formatIds = look.formatIds.filter((id) => !formats || formats.some((format) => format.id === id))
-  return formatIds.length === look.formatIds.length ? value : { ...value, look: { ...look, formatIds } }
+  const templateIds = look.templateIds.filter((id) =>
+    GALLERY_TEMPLATES.some((template) => template.id === id),
+  )
+  const isSame = formatIds.length === look.formatIds.length && templateIds.length === look.templateIds.length
+  return isSame ? value : { ...value, look: { templateIds, formatIds } }
 }
 
 /** An automation while it is edited: what it says, what it still lacks, and its test run. */
@@ -102,7 +107,7 @@ export function useAutomationEditor({
   onRhythmSaved,
 }: AutomationEditorProps) {
   const [edited, setValue] = useState(initial)
-  const value = withoutDeleted(edited, formats)
+  const value = withoutGone(edited, formats)
   const [savedId, setSavedId] = useState(automationId)
   const [topicsText, setTopicsText, setStoredTopics] = useTopics(initial.topics.list, savedId)
   const [step, setStep] = useState<AutomationStep>(() =>
@@ -182,7 +187,7 @@ export function useAutomationEditor({
       await saveRhythm(rhythm, { workspaceId })
     if (newTimes.length > 0) onRhythmSaved()
     // A template that was deleted since is no change of theirs.
-    const basedOn = withoutDeleted(basis, formats)
+    const basedOn = withoutGone(basis, formats)
     const automation = savedId
       ? await updateAutomation(savedId, submitted, { basedOn, workspaceId }).catch(keepDeleted)
       : await createAutomation(submitted, { workspaceId, idempotencyKey, paused })
