@@ -100,7 +100,7 @@ export function compose(core: ServiceCore) {
       modelsOf: (provider) => findProvider(provider)?.models,
       repairedChoice: repairedAiChoice,
     },
-    onRenamed: (...names) => planning.renameBrand(...names),
+    onChanged: (...brands) => planning.followBrand(...brands),
   })
   const collections = createCollections({ core, media: media.store, ...brands })
   const planning = createPlanning({

@@ -36,7 +36,7 @@ test('brands are made, renamed and listed by name behind the first one', async (
   }
 })
 
-test("an automation goes on with its brand's new name, and keeps what its owner wrote", async () => {
+test("an automation goes on with its brand's new name and description, and keeps what its owner wrote", async () => {
   const workspace = 'luna'
   await service.request('/api/workspaces', { body: { id: workspace, name: 'Luna' } })
   const automation = {
@@ -68,6 +68,17 @@ test("an automation goes on with its brand's new name, and keeps what its owner 
   })
   await service.request('/api/workspaces', { body: { id: workspace, name: 'Sol' } })
   expect(await wishes()).toMatchObject({ 'as it was offered': ['Mehr in Sol', 'Sol'] })
+  // It was offered the name for want of a description, and takes as much of one as it can.
+  const benefit = `Frischer Kaffee,\n${'jeden Morgen geröstet, '.repeat(20)}`
+  await settings({ benefit }, workspace)
+  expect((await wishes())['as it was offered'][1]).toMatch(/^Frischer Kaffee, jeden Morgen/)
+  await make('about what it does', 'Mehr in Sol', benefit.slice(0, 300))
+  await settings({ benefit: 'Tee aus Assam' }, workspace)
+  expect(await wishes()).toEqual({
+    'as it was offered': ['Mehr in Sol', 'Tee aus Assam'],
+    'about what it does': ['Mehr in Sol', 'Tee aus Assam'],
+    'own words': ['Mehr in Luna Park', 'Luna und Mond'],
+  })
 })
 
 test('settings of one brand never touch another', async () => {

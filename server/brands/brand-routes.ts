@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
-import { oneLine, textForm } from '../../src/models/core/text.ts'
+import { textForm } from '../../src/models/core/text.ts'
 import { brandContentLanguageSetting } from '../../src/models/language/content-language.ts'
 import {
   belongsToWorkspace,
@@ -39,8 +39,7 @@ export interface BrandRoutesOptions {
   projection: StateProjection
   media: MediaFiles
   now: () => string
-  /** A brand has another name than before. */
-  onRenamed: (id: string, before: string, name: string) => void
+  onChanged: (before: Workspace, saved: Workspace) => void
 }
 
 /** Taken from a request as they are; the brand's own rules judge them. */
@@ -85,8 +84,7 @@ export function createBrandRoutes(options: BrandRoutesOptions): RouteHandler {
   const keep = (workspace: Workspace, before: Workspace | null) =>
     store.transaction(() => {
       const saved = store.put('workspace', workspace)
-      const [earlier, name] = [oneLine(before?.brand), oneLine(saved.brand)]
-      if (earlier && name && earlier !== name) options.onRenamed(saved.id, earlier, name)
+      if (before) options.onChanged(before, saved)
       return saved
     })
 

@@ -11,7 +11,7 @@ import {
 } from './brand-routes.ts'
 import { type BrandSettings, createBrandSettings } from './settings.ts'
 
-interface BrandsOptions extends Pick<BrandRoutesOptions, 'projection' | 'media' | 'onRenamed'> {
+interface BrandsOptions extends Pick<BrandRoutesOptions, 'projection' | 'media' | 'onChanged'> {
   core: ServiceCore
   ai: AiChoices & { repairedChoice: (settings: JsonRecord) => JsonRecord }
 }
@@ -21,12 +21,12 @@ export interface Brands extends BrandSettings {
   routes: RouteHandler
 }
 
-export function createBrands({ core, ai, projection, media, onRenamed }: BrandsOptions): Brands {
+export function createBrands({ core, ai, projection, media, onChanged }: BrandsOptions): Brands {
   const { store, now } = core
   const settings = createBrandSettings({ store, startLocale, repairedAiChoice: ai.repairedChoice, now })
   return {
     ...settings,
     settingsFor: createSettingsFor({ settings, ai }),
-    routes: createBrandRoutes({ store, settings, ai, projection, media, now, onRenamed }),
+    routes: createBrandRoutes({ store, settings, ai, projection, media, now, onChanged }),
   }
 }

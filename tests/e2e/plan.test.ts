@@ -1200,6 +1200,33 @@ test('whatever takes the place of a post for the second account goes there, too'
   await expect.poll(() => account.inputValue()).toBe('second-tiktok')
 })
 
+test('a slideshow goes to the account that its brand has chosen since it was opened, but to no other one than stands there', async () => {
+  const choose = async (tiktok: string) => {
+    const heard = page.waitForResponse((answer) => answer.url().endsWith('/api/workspaces'))
+    await service.request('/api/workspaces', { body: { id: 'main', channels: { tiktok } } })
+    await heard
+  }
+  await choose('first-tiktok')
+  const title = 'What the new account shows'
+  const slides = [{ title }, { title: 'Try it tomorrow' }]
+  await service.request('/api/drafts', { body: { title, brand: 'Loma', slides } })
+  await page.reload()
+  await openDraft(page, title)
+  const account = page.getByRole('combobox', { name: 'TikTok account' })
+  const consent = page.getByRole('checkbox', { name: /^Content, rights/ })
+  await choose('second-tiktok')
+  await button('Publish…').click()
+  await expect.poll(() => account.inputValue()).toBe('second-tiktok')
+  await choose('first-tiktok')
+  await consent.check()
+  expect(await account.inputValue()).toBe('second-tiktok')
+  await consent.uncheck()
+  await page.keyboard.press('Escape')
+  await button('Publish…').click()
+  await expect.poll(() => account.inputValue()).toBe('first-tiktok')
+  await page.keyboard.press('Escape')
+})
+
 test('a missed post and a slideshow that stopped are told of while another brand is open, and found from there', async () => {
   const { post } = await makePost(service, 'What the tide forgot', { channels: ['tiktok'] })
   sleepOver(await planPost(service, post))

@@ -45,6 +45,7 @@ const MAX_LOOKS = 4
 
 const distinct = <Value>(values: readonly Value[]): Value[] => [...new Set(values)]
 const textOf = (value: unknown, limit: number) => clipText(oneLine(value), limit)
+export const themeText = (value: unknown) => textOf(value, 300).trim()
 const oneOf = <Value extends string>(values: readonly Value[], value: unknown, fallback: Value): Value =>
   values.find((each) => each === value) ?? fallback
 const idOf = (value: unknown, form: RegExp) => (typeof value === 'string' && form.test(value) ? value : null)
@@ -157,7 +158,7 @@ function topicLines({ list }: JsonRecord): string[] {
 
 function readTopics(given: JsonRecord): AutomationFields['topics'] {
   const list = topicLines(given)
-  const theme = textOf(given.theme, 300)
+  const theme = themeText(given.theme)
   const mode = oneOf(TOPIC_MODES, given.mode, 'list')
   if (mode === 'list' && list.length === 0) throw new AppError('Trag mindestens ein Thema ein.')
   if (mode === 'ai' && !theme) throw new AppError('Beschreib kurz, worum es gehen soll.')

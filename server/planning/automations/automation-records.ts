@@ -1,6 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { AppError } from '../../../src/models/core/app-error.ts'
 import { type JsonRecord, listOf } from '../../../src/models/core/json.ts'
+import { oneLine } from '../../../src/models/core/text.ts'
 import {
   type Automation,
   type AutomationRun,
@@ -9,8 +10,15 @@ import {
 } from '../../../src/models/planning/automation.ts'
 import type { PostingRhythm } from '../../../src/models/planning/posting-rhythm.ts'
 import { dayKey } from '../../../src/models/planning/time-zones.ts'
+import type { Workspace } from '../../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../../core/document-store.ts'
-import { autopilotConsent, type KnownIds, readAutomation, withOthersChanges } from './automation-input.ts'
+import {
+  autopilotConsent,
+  type KnownIds,
+  readAutomation,
+  themeText,
+  withOthersChanges,
+} from './automation-input.ts'
 import { isMissed, isYetToCome, type Runs } from './automation-runs.ts'
 import {
   DAY_MS,
@@ -306,14 +314,18 @@ export function createAutomationRecords({
       })
     },
 
-    /** What a new automation takes from its brand's name follows it. Its posts would go on with the earlier one. */
-    renameBrand(workspaceId: string, before: string, name: string): void {
-      const renamed = (text: string) => (text === before ? name : text)
-      for (const automation of this.ofBrand(workspaceId)) {
+    /** What a new automation takes from its brand follows it: posts would go on with the earlier name and description. */
+    followBrand(before: Workspace, saved: Workspace): void {
+      const [earlier, later] = [before, saved].map(({ brand, benefit }) => ({
+        name: oneLine(brand),
+        theme: themeText(benefit || brand),
+      }))
+      const follow = (text: string, from: string, to: string) => (from && to && text === from ? to : text)
+      for (const automation of this.ofBrand(saved.id)) {
         const { cta, topics } = automation
         const [more = ''] = /^(?:Mehr|More) in /.exec(cta.text) ?? []
-        const text = more + renamed(cta.text.slice(more.length))
-        const theme = renamed(topics.theme)
+        const text = more + follow(cta.text.slice(more.length), earlier.name, later.name)
+        const theme = follow(follow(topics.theme, earlier.theme, later.theme), earlier.name, later.name)
         if (text === cta.text && theme === topics.theme) continue
         save({ ...automation, cta: { ...cta, text }, topics: { ...topics, theme } })
         // What it has made about the brand is still wanted.

@@ -1321,7 +1321,8 @@ test('a draft about a brand goes out by itself, though the brand has another nam
   generate.mockResolvedValueOnce({ ideas: [{ title: 'Kaffee kochen' }] })
   server.schedulePass()
   await server.processPass()
-  server.renameBrand('main', 'Luna', 'Café Luna')
+  const luna = { id: 'main', name: 'Luna', brand: 'Luna', benefit: '' } as Workspace
+  server.followBrand(luna, { ...luna, brand: 'Café Luna' })
   expect(stored('au-1').topics.theme).toBe('Café Luna')
   expect((await ask('GET', '/autopilot?runner=a')).body.items).toHaveLength(1)
 })

@@ -65,7 +65,7 @@ export interface Automations {
   heldUp(run: JsonRecord): AutopilotReason | null
   /** A person goes on with the creation that a run had given up on: its slideshow is the run's. */
   awaitRunAgain(id: string, jobId: string): void
-  renameBrand(workspaceId: string, before: string, name: string): void
+  followBrand(before: Workspace, saved: Workspace): void
   routes: RouteHandler
 }
 
@@ -225,7 +225,7 @@ export function createAutomations({
         : (autopilotState({ ...draft, autopilot: draft.autopilotRun }).reason ?? null)
     },
     awaitRunAgain: records.followAgain,
-    renameBrand: (...names) => records.renameBrand(...names),
+    followBrand: (...brands) => records.followBrand(...brands),
     routes: createAutomationRoutes({ records, worker, approvals, reports, workspaceFor, knownIds }),
   }
 }

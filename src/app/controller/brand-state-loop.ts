@@ -49,6 +49,8 @@ export function followBrandState(app: AppController): () => void {
     } catch (error) {
       if (ended.signal.aborted) return
       hasFailed = true
+      // Whoever is back is greeted with the same one.
+      lastChange = 'unread'
       if (!loadedOnce) {
         app.commands.fail(timeout.aborted ? SLOW_START : error)
         app.update({ ready: true })

@@ -247,6 +247,19 @@ test('a brand that was opened while the service was away shows as soon as it is 
   await expect.poll(() => refresh.mock.calls.length, { timeout: 8000 }).toBe(2)
 })
 
+test('what a phone heard of and could not read shows as soon as its network is back', async () => {
+  for (const end of ends.splice(0)) end()
+  const streams = openStreams()
+  const refresh = vi.spyOn(app.commands, 'refresh').mockResolvedValue(undefined as never)
+  ends.push(followBrandState(app), () => vi.unstubAllGlobals())
+  await expect.poll(() => refresh.mock.calls.length).toBe(1)
+  refresh.mockRejectedValueOnce(new TypeError('Failed to fetch'))
+  for (const [index, frame] of ['change', 'hello'].entries()) {
+    streams[0]?.dispatchEvent(new MessageEvent(frame, { data: '{"bootId":"b","stateRevision":2}' }))
+    await expect.poll(() => refresh.mock.calls.length, { timeout: 8000 }).toBe(index + 2)
+  }
+})
+
 test('whoever could not reach the service to go on with a slideshow reads that until it answers', async () => {
   const stopped = { job: { id: 'c1', status: 'cancelled', missingPhotos: 1 } }
   service['public-adapt?jobId=c1'] = () => stopped

@@ -231,7 +231,8 @@ export function useCompose(options: ComposeOptions): Compose {
     }
   }, [open])
 
-  const [defaults] = useState(() => readSocialAccountDefaults(workspaceId))
+  // Others may be chosen beside the open editor, but not under the eyes of whoever is about to send.
+  const defaults = useMemo(() => (open ? readSocialAccountDefaults(workspaceId) : {}), [open, workspaceId])
   const choiceOf = (profiles: readonly AccountProfile[]): AccountChoice => ({
     ...defaults,
     ...sameAccounts(handedOn, profiles),

@@ -42,3 +42,15 @@ test('whoever ends the setup over a dialog is asked before they leave what they 
   await expect.element(page.getByRole('button', { name: 'Weiter bearbeiten' })).toHaveFocus()
   expect(onCreate).not.toHaveBeenCalled()
 })
+
+test('whoever changes what their brand is about keeps the name that another window gave it meanwhile', async () => {
+  vi.stubGlobal('fetch', async () => Response.json({}))
+  const save = vi.fn(async () => {})
+  const brand = { brand: 'Luna', language: 'de', brandLanguage: 'de', contentLanguage: 'de' } as const
+  await render(
+    <SetupWizard brand={brand} firstStep="brand" onSaveBrand={save} onCreate={onCreate} onClose={() => {}} />,
+  )
+  await page.getByLabelText('Worüber postest du?').fill('Tee aus Assam')
+  await page.getByRole('button', { name: 'Weiter', exact: true }).click()
+  await expect.poll(() => save.mock.lastCall).toEqual([{ benefit: 'Tee aus Assam' }])
+})

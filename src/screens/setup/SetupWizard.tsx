@@ -130,8 +130,8 @@ export default function SetupWizard({
     try {
       await onSaveBrand({
         ...profile,
-        ...(name && { brand: name }),
         // The rest may have been changed elsewhere meanwhile.
+        ...(name && form.brand !== saved.brand && { brand: name }),
         ...(form.benefit !== saved.benefit && { benefit: form.benefit.trim() }),
         ...(contentLanguage !== saved.contentLanguage && { contentLanguage }),
       })
