@@ -1115,3 +1115,23 @@ test('after a stop, no step begins that asks an AI or lets one work later, and t
   await run([['automation.create', { autopilot: true }]], stop, undefined, () => isStopped)
   expect(sent).toEqual(['/api/agent/rewrite'])
 })
+
+test('whoever wants another slide removed before it is published finds that question, not the publishing panel over it', async () => {
+  const openPublish = vi.fn(async () => ({ draftId: 'a' }))
+  const app = { snapshot: () => ({ draft: { slides } }), isAnother: () => false, openPublish }
+  leave.push(registerAgentSurface('app', app as unknown as AppSurface))
+  let isStopped = false
+  const answered = (stops: boolean) => () => {
+    isStopped = stops
+    return false
+  }
+  const wish: Parameters<typeof run>[0] = [
+    ['editor.removeSlide', { slide: 2 }],
+    ['publish.open', {}],
+  ]
+  await run(wish, answered(true), undefined, () => isStopped)
+  expect(openPublish).not.toHaveBeenCalled()
+  // A mere no keeps the slide, and the rest is still wanted.
+  await run(wish, answered(false), undefined, () => isStopped)
+  expect(openPublish).toHaveBeenCalledOnce()
+})

@@ -99,8 +99,12 @@ const STOPPED = 'Von dir gestoppt'
 const ANOTHER_SLIDESHOW = 'Eine andere Slideshow ist offen.'
 /** After these the editor shows another slideshow, or none yet. */
 const leadsOn: ReadonlySet<string> = new Set(['brand.switch', 'slideshow.create', 'results.makeMore'])
-/** They ask an AI, or let one work later. Nobody wants to pay for that after a stop. */
-const asksAi: ReadonlySet<string> = new Set([
+/**
+ * They ask an AI, or let one work later: nobody wants to pay for that after a stop. And the publishing panel would lie
+ * over the chat, with slides that its person has just wanted otherwise.
+ */
+const endsWithStop: ReadonlySet<string> = new Set([
+  'publish.open',
   'slideshow.create',
   'editor.rewrite',
   'automation.create',
@@ -206,7 +210,7 @@ export async function runAgentActions(
       const mayRun = isAgreed || (await isAllowed({ type, args }))
       ui.step(index, { state: 'running' })
       requirePlace(action)
-      if (ui.isStopped() && asksAi.has(type)) throw new AppError(STOPPED)
+      if (ui.isStopped() && endsWithStop.has(type)) throw new AppError(STOPPED)
       const before = openSlideKeys()
       const isForSlides = type.startsWith('editor.') && before.length > 0
       const wish = isForSlides ? withPresentNumbers(action, numbered, before) : action
