@@ -20,8 +20,8 @@ interface PlanningOptions
     Omit<CampaignServices, 'fetchPublic'> {
   publisher: SchedulerOptions['publisher'] &
     AutomationsOptions['prepared'] & {
-      /** Holds back Shorts whose turn comes by itself. */
-      holdShorts(): number
+      /** In a copy of the library: nothing more goes out by itself, and what was being sent is unclear. */
+      holdBack(): number
     }
   store: DocumentStore
   workspaceFor: (id: unknown) => Workspace
@@ -71,7 +71,7 @@ export function createPlanning({ publisher, shortOf, starterDraft, ...options }:
     },
     holdBack() {
       const held = store.transaction(
-        () => scheduler.holdBack() + automations.holdBack() + publisher.holdShorts(),
+        () => scheduler.holdBack() + automations.holdBack() + publisher.holdBack(),
       )
       // Its slideshows, too, may have gone out since. A new library in the place of another has none.
       if (held === 0 && store.list('draft').length === 0) return undefined

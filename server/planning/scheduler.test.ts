@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { JsonRecord } from '../../src/models/core/json.ts'
-import type { ScheduleJob } from '../../src/models/planning/schedule-job.ts'
+import { type ScheduleJob, whyUnsent } from '../../src/models/planning/schedule-job.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
 import { channelSteps } from '../../src/models/publishing/post-steps.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
@@ -811,6 +811,24 @@ test('a post that once waited behind another and was missed for another reason s
   clock += 12 * 60 * minute
   scheduler.sweep()
   expect(jobOf(job)).toMatchObject({ state: 'missed', lastError: null })
+})
+
+test('an older copy sends nothing by itself, and of nothing that had yet to go out it says that it was not sent', () => {
+  plan('missed')
+  clock += 60 * minute
+  scheduler.sweep()
+  const failed = plan('failed')
+  clock += 10 * minute
+  fail(failed, claim().send?.claimToken, 'design-check')
+  plan('later', 60)
+  plan('about-to-leave')
+  clock += 10 * minute
+  expect(claim().send).toMatchObject({ publicationId: 'about-to-leave' })
+
+  scheduler.holdBack()
+  expect(claims.claimAny({ runnerId: 'mac', isFree: true })).toEqual({ job: null, reason: 'none' })
+  for (const job of scheduler.jobs())
+    expect(whyUnsent(job), job.publicationId).toContain('vielleicht eine Kopie')
 })
 
 test('a publisher that is just finishing ends no plan, however often it is asked', () => {

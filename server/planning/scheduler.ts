@@ -470,13 +470,20 @@ export function createScheduler({
       .map(withoutToken)
   }
 
-  /** Nothing goes out by itself any more of what is planned now. Returns how many posts wait for their owner. */
+  /**
+   * Nothing goes out by itself any more of what is planned now. What had stopped, or was about to leave when the copy was
+   * made, may be out since. Returns how many posts wait for their owner.
+   */
   function holdBack(): number {
-    const held = jobs().filter((job) => job.state === 'scheduled' || waitsForSignIn(job, now()))
+    const isAboutToLeave = ({ state, publicationId }: StoredJob) =>
+      state === 'sending' && publicationOf(publicationId)?.status === 'ready'
+    const held = jobs().filter((job) => hasOpenTime(job) || isAboutToLeave(job))
     for (const job of held) {
-      const lastError = { code: 'older-copy', message: '', preUpload: true, at: time() }
-      if (job.state === 'failed') keep({ ...job, lastError, updatedAt: time() })
-      else move(job, 'failed', { lastError, retryAt: null })
+      const preUpload = job.lastError?.preUpload !== false
+      const lastError = { code: 'older-copy', message: '', preUpload, at: time() }
+      // Old ones that its owner has seen stay as old as they are.
+      if (job.state === 'failed' || job.state === 'missed') keep({ ...job, lastError })
+      else move(job, 'failed', { lastError, retryAt: null, claimToken: null })
     }
     return held.length
   }

@@ -259,8 +259,19 @@ export function createDesktopClaims({ store, publications, queue, video, takePla
     return publicView(publications.find(publication.id) ?? publication)
   }
 
-  /** Shorts that would soon go out by themselves wait for their owner. Returns how many. */
-  function holdShorts(): number {
+  /**
+   * In a copy of the library, Shorts that would soon go out by themselves wait for their owner. What was being sent when
+   * it was made has gone on elsewhere, so the repair of interrupted posts calls it unclear. Returns how many Shorts wait.
+   */
+  function holdBack(): number {
+    for (const publication of publications.all().filter(({ status }) => status === 'publishing')) {
+      const channels = { ...publication.channels }
+      for (const channel of claimedChannels(publication)) {
+        const state = channels[channel]
+        if (state && !isSettled(state)) channels[channel] = { ...state, status: 'submitting' }
+      }
+      publications.save({ ...publication, channels })
+    }
     const next = video.history().filter(isBeforeUpload)
     const held = next.flatMap((work) => {
       const publication = publications.find(work.publicationId)
@@ -320,7 +331,7 @@ export function createDesktopClaims({ store, publications, queue, video, takePla
     return publicView(stopped)
   }
 
-  return { desktopStart, desktopResume, openedJustNow, begun, reopen, holdShorts, abandonDesktop }
+  return { desktopStart, desktopResume, openedJustNow, begun, reopen, holdBack, abandonDesktop }
 }
 
 /** No send takes longer. Without this, a crash of the desktop program would leave the person nothing to do. */

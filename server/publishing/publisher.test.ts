@@ -1344,6 +1344,18 @@ test('a corrected post keeps its Short when the earlier one is sent again before
   expect(room.store.get('publication', corrected.id)).toMatchObject({ youtubeEnabled: true })
 })
 
+test('what was being sent when a copy was made may be out since, and is looked for', async () => {
+  const post = await prepare()
+  room.claim(post)
+  room.publisher.holdBack()
+  room.restart()
+  const sought = { status: 'uncertain', autoConfirm: { status: 'checking' } }
+  expect(room.store.get('publication', post.id)).toMatchObject({
+    status: 'uncertain',
+    channels: { tiktok: sought, instagram: sought },
+  })
+})
+
 test('of the Shorts that have yet to go out, those whose turn comes by itself are held back', async () => {
   const works: VideoWorkRecord[] = []
   await room.close()
@@ -1369,8 +1381,8 @@ test('of the Shorts that have yet to go out, those whose turn comes by itself ar
     room.store.put('publication', { ...post, id, startedAt: began, cancelledAt })
     works.push({ publicationId: id, status, youtubeStartApproval })
   }
-  expect(room.publisher.holdShorts()).toBe(3)
-  expect(room.publisher.holdShorts()).toBe(0)
+  expect(room.publisher.holdBack()).toBe(3)
+  expect(room.publisher.holdBack()).toBe(0)
   for (const { id, cancelledAt, isHeld } of cases) {
     expect(room.store.get('publication', id)?.cancelledAt !== cancelledAt, id).toBe(isHeld)
   }

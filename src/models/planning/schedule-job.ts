@@ -83,7 +83,7 @@ export const SCHEDULE_ERROR_LABELS: Readonly<Record<string, string>> = Object.fr
 /** Why a post stayed unsent at its time. German. */
 export function whyUnsent({ state, lastError }: Pick<ScheduleJob, 'state' | 'lastError'>): string {
   const code = lastError?.code ?? ''
-  if (state === 'missed' && code !== 'publisher-busy')
+  if (state === 'missed' && code !== 'publisher-busy' && code !== 'older-copy')
     return 'Die App war geschlossen. Nichts wurde gesendet.'
   if (state === 'uncertain') return 'Ergebnis auf der Plattform prüfen'
   return SCHEDULE_ERROR_LABELS[code] ?? 'Nicht gesendet'
