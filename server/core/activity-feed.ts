@@ -70,6 +70,8 @@ interface WorkKind {
   status: (record: JsonRecord) => StatusRecord
   /** Whether a person waits for this record; all of them when absent. */
   shows?: (record: JsonRecord, list: ActivityFeedOptions['list']) => boolean
+  /** Whether it still waits for its owner after a day: they would find it nowhere else. */
+  lasts?: (record: JsonRecord) => boolean
   read?: (record: JsonRecord, options: ActivityFeedOptions) => JsonRecord
 }
 
@@ -113,6 +115,9 @@ const workKinds: readonly WorkKind[] = [
     route: 'studio',
     status: creationStatus,
     shows: (job, list) => !isDeletedForGood(job, list),
+    // An automation tries again by itself.
+    lasts: ({ status, draftId, partialDraftId, automation }) =>
+      status === 'blocked' && !draftId && !partialDraftId && !automation,
     read: (job, { readers, list }) => ({ ...readers.creation(job), isTold: isToldAgain(job, list) }),
   },
   { kind: 'sticker-job', label: 'Sticker', route: 'studio', status: stickerStatus },
@@ -205,18 +210,22 @@ interface ActivityFeedOptions {
   now: number
 }
 
-/** The long-running work of a brand from the last day, newest first. */
+/** The long-running work of a brand from the last day, and what would be lost with its ticket, newest first. */
 export function activityFeed(options: ActivityFeedOptions): ActivityItem[] {
   const { workspaceId, list, readers, now } = options
-  const recent = (kind: string, fits: NonNullable<WorkKind['shows']> = () => true) =>
+  const recent = (
+    kind: string,
+    fits: NonNullable<WorkKind['shows']> = () => true,
+    lasts: WorkKind['lasts'] = () => false,
+  ) =>
     list(kind)
       .filter((record) => belongsToWorkspace(record, workspaceId))
-      .filter((record) => now - Date.parse(stampOf(record)) <= windowMs)
+      .filter((record) => now - Date.parse(stampOf(record)) <= windowMs || lasts(record))
       .filter((record) => fits(record, list))
       .sort((a, b) => (stampOf(a) < stampOf(b) ? 1 : -1))
       .slice(0, perKind)
   const work = workKinds.flatMap((workKind) =>
-    recent(workKind.kind, workKind.shows).map((record) =>
+    recent(workKind.kind, workKind.shows, workKind.lasts).map((record) =>
       workItem(workKind, workKind.read?.(record, options) ?? record),
     ),
   )
