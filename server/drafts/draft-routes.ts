@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
 import { AppError } from '../../src/models/core/app-error.ts'
-import { type JsonRecord, recordOf, recordsOf } from '../../src/models/core/json.ts'
+import { isRecord, type JsonRecord, listOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { mergePendingImages, pendingImageJob } from '../../src/models/drafts/pending-images.ts'
@@ -55,7 +55,7 @@ export function createSaveDraft({ store, brands, now }: DraftSaveOptions): SaveD
     const settled = stored
       ? mergePendingImages(slides, stored)
       : slides.map((slide) => withOwedImageOnly(slide, workspace.id))
-    checkOriginalImages({ ...input, slides: settled }, source, stored)
+    checkOriginalImages({ ...input, slides: settled }, source)
 
     const draft = buildSavedDraft(input, settled, {
       id,
@@ -130,23 +130,21 @@ function refuseOutdated(stored: JsonRecord, basedOn: unknown): void {
   })
 }
 
-const picturesOf = ({ image, slides }: JsonRecord): unknown[] => [
-  image,
-  ...recordsOf(slides).flatMap((slide) => [
-    slide.image,
-    ...recordsOf(slide.layers).map((layer) => (layer.type === 'image' ? layer.src : null)),
-  ]),
-]
-
 /** Pictures of a captured post may be used only with their post, and only with the rights to them. */
-function checkOriginalImages(draft: JsonRecord, source: JsonRecord | null, stored: JsonRecord | null): void {
-  const originals = picturesOf(draft).filter(isOriginalImage)
+function checkOriginalImages(draft: JsonRecord & { slides: JsonRecord[] }, source: JsonRecord | null): void {
+  const layers = draft.slides.flatMap((slide) => listOf(slide.layers))
+  const images = [
+    draft.image,
+    ...draft.slides.map((slide) => slide.image),
+    ...layers.map((layer) => (isRecord(layer) && layer.type === 'image' ? layer.src : null)),
+  ]
+  const originals = images.filter(isOriginalImage)
   if (originals.length === 0) return
-  // What it shows already stays: a new capture of a post whose pictures were exchanged begins without any.
-  const before = recordOf(stored)
-  const shown = source && recordOf(before.source).id === source.id ? picturesOf(before) : []
-  const saved = new Set<unknown>([...referenceFiles(source).map((file) => file.url), ...shown])
-  if (!originals.every((image) => saved.has(image))) {
+  const saved = new Set<unknown>(referenceFiles(source).map((file) => file.url))
+  // A post whose pictures were exchanged is captured anew without any. The earlier ones still have its name.
+  const isOfSource = (image: unknown) =>
+    saved.has(image) || textForm(image).startsWith(`/media/${source?.id}-`)
+  if (!originals.every(isOfSource)) {
     throw new AppError('Das Originalbild gehört nicht zur gewählten Vorlage.')
   }
   if (draft.sourceImageRightsConfirmed !== true) {

@@ -138,6 +138,9 @@ test('pictures of a captured post need the post and the rights to them', () => {
   store.put('post', { id: '7123456789', files: [], blueprint: null })
   const edited = { ...draft, id: 'd', title: 'Edited', sourceImageRightsConfirmed: true }
   expect(saveDraft(edited)).toMatchObject({ title: 'Edited', slides: [{ image }] })
+  // A deletion that is taken back brings them back, too.
+  saveDraft({ ...edited, slides: [{ title: 'A' }] })
+  expect(saveDraft(edited)).toMatchObject({ slides: [{ image }] })
 
   const without = saveDraft({ id: 'd', slides: [{ title: 'A' }], sourceImageRightsConfirmed: true })
   expect(without).toMatchObject({ source: null, sourceImageRightsConfirmed: false })
