@@ -26,6 +26,9 @@ function putWork(kind: string, id: string, fields: object): void {
 }
 
 test('running work shows wherever one looks, can be stopped there, and tells when it has ended', async () => {
+  const createdAt = new Date(Date.now() - 4 * 86_400_000).toISOString()
+  const cutOffThen = { status: 'blocked', idea: 'A long walk', createdAt, updatedAt: createdAt }
+  putWork('adaptation-job', 'cut off', cutOffThen)
   const { page, complaints } = await openPage(service.url)
   const activity = page.getByRole('button', { name: 'Activity' })
   await activity.waitFor()
@@ -49,7 +52,11 @@ test('running work shows wherever one looks, can be stopped there, and tells whe
   const panel = page.getByRole('dialog', { name: 'Activity' })
   await panel.getByText("The sticker couldn't be created.").waitFor()
   await panel.getByRole('button', { name: 'Hide notice' }).click()
-  await panel.getByRole('button', { name: 'Hidden notices (1)' }).waitFor()
+  await panel.getByRole('button', { name: 'Hidden notices (2)' }).click()
+  // What went there by itself can go on, but not come back.
+  const cutOff = panel.getByRole('article').filter({ hasText: 'A long walk' })
+  await cutOff.getByRole('button', { name: 'Continue creation' }).waitFor()
+  expect(await panel.getByRole('button', { name: 'Restore' }).count()).toBe(1)
 
   await panel.getByRole('button', { name: 'Cancel' }).click()
   await panel.getByText('Stopped by you').waitFor()

@@ -143,7 +143,7 @@ function RowActions({ row, activity, notice }: ActivityRowItemProps) {
         {openingLabel(row, t)}
       </Button>
     ),
-    notice && (
+    notice && (notice === 'dismiss' || activity.isDismissed(row)) && (
       <Button
         key="notice"
         {...common}

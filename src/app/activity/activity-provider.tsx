@@ -188,6 +188,7 @@ export function ActivityCenterProvider({ app, children }: ActivityCenterProvider
     },
     markRead: (rows) => mark(() => markNotices('read', signaturesOf(rows), workspace.id)),
     dismiss: (row) => mark(() => markNotices('dismissed', row.signatures, workspace.id)),
+    isDismissed: (row) => row.signatures.some((signature) => marks.dismissed.includes(signature)),
     restore: (row) => mark(() => unmarkNotices('dismissed', row.signatures, workspace.id)),
     isShown: (row) => isShown(app, row),
     draftStatus(draftId) {

@@ -70,6 +70,7 @@ export function ActivitySample() {
     open: nothing,
     markRead: nothing,
     dismiss: ({ signatures }: ActivityRow) => setDismissed(signatures),
+    isDismissed: ({ signatures }: ActivityRow) => signatures.some((mark) => dismissed.includes(mark)),
     restore: () => setDismissed([]),
     draftStatus: () => null,
     draftRow: () => null,

@@ -35,6 +35,8 @@ export interface ActivityCenterValue extends ActivitySections {
   isShown(row: ActivityRow): boolean
   markRead(rows: readonly ActivityRow[]): void
   dismiss(row: ActivityRow): void
+  /** Whether its owner has hidden it. Others go by themselves, and can't be shown again. */
+  isDismissed(row: ActivityRow): boolean
   restore(row: ActivityRow): void
 
   /** What a slideshow's card says: its running work, else its latest publication. Undefined until that is known. */

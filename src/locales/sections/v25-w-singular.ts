@@ -8,6 +8,7 @@ export const singular: Readonly<Record<string, { de: string; en: string }>> = {
   '{count} lokale Veröffentlichungen': { de: '1 lokale Veröffentlichung', en: '1 local publication' },
   '{count} Slides': { de: '1 Slide', en: '1 slide' },
   '{n} Slides': { de: '1 Slide', en: '1 slide' },
+  'Du bekommst {count} Slides': { de: 'Du bekommst 1 Slide', en: 'You get 1 slide' },
   '{count} Slides · {date}': { de: '1 Slide · {date}', en: '1 slide · {date}' },
   '{niche} · {count} Slides': { de: '{niche} · 1 Slide', en: '{niche} · 1 slide' },
   'Neue Texte für deine {count} Slides.': { de: 'Neuer Text für deine Slide.', en: 'New copy for your slide.' },
