@@ -932,7 +932,12 @@ test('hands meet what they aim at', async () => {
   await stored(title, ([slide]) => slide?.imagePrompt).toBe('A red kite')
 
   // On a theme's colours, too, a double click on the heading leads to its words.
-  const slides = [{ title: 'Plain words', body: '', design: null }]
+  const sticker = { id: 'logo', type: 'image', src: (await storedSlides(title))[0]?.image, visible: true }
+  const place = { x: 0.4, y: 0.4, width: 0.2, height: 0.2, opacity: 1, rotation: 0, behindText: true }
+  const slides = [
+    { title: 'Plain words', body: '', design: null },
+    { title: 'With a logo', body: '', design: null, layers: [{ ...sticker, ...place }] },
+  ]
   await service.request('/api/drafts', { body: { title: 'On blue', theme: 'blue', slides } })
   await page.getByRole('button', { name: 'Back', exact: true }).click()
   await page
@@ -943,4 +948,13 @@ test('hands meet what they aim at', async () => {
   await page.mouse.dblclick(stage.x + 0.3 * stage.width, stage.y + 0.27 * stage.height)
   await page.keyboard.type(' here')
   await stored('On blue', ([slide]) => [slide?.title, slide?.layers]).toEqual(['Plain words here', []])
+
+  // Nothing lies behind its texts, so no sticker is offered that place.
+  await page.getByRole('button', { name: 'Edit slide 2' }).click()
+  await onSlide(page, 'logo').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Flip vertically' }).waitFor()
+  expect(await page.getByRole('menuitem', { name: /the text$/ }).count()).toBe(0)
+  await page.keyboard.press('Escape')
+  await page.getByRole('switch', { name: 'Sticker shadow' }).waitFor()
+  expect(await page.getByRole('switch', { name: /behind/i }).count()).toBe(0)
 })

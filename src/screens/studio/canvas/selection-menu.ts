@@ -108,11 +108,12 @@ export function selectionMenu(
       icon: FlipVertical2,
       onSelect: () => toggle({ flipY: !sticker.flipY }),
     },
-    sticker && {
-      label: t(sticker.behindText ? 'Vor den Text' : 'Hinter den Text'),
-      icon: Layers,
-      onSelect: () => toggle({ behindText: !sticker.behindText }),
-    },
+    sticker &&
+      slide.design && {
+        label: t(sticker.behindText ? 'Vor den Text' : 'Hinter den Text'),
+        icon: Layers,
+        onSelect: () => toggle({ behindText: !sticker.behindText }),
+      },
     layer && {
       label: t('Nach vorne'),
       icon: BringToFront,

@@ -310,7 +310,7 @@ function LineTools({ layer }: { layer: LineLayer }): JSX.Element {
 
 function StickerTools({ layer }: { layer: ImageLayer }): JSX.Element {
   const { t } = useLocale()
-  const { colors, state } = useEditor()
+  const { slide, colors, state } = useEditor()
   const { change, steps } = useLayerChange(layer)
   const wish = state.stickerWish?.id === layer.id ? state.stickerWish.number : 0
   const style = normalizeStickerStyle(layer)
@@ -346,13 +346,16 @@ function StickerTools({ layer }: { layer: ImageLayer }): JSX.Element {
         seal={steps.seal}
         onChange={(shadow) => restyle({ shadow })}
       />
-      <SwitchRow
-        label={t('Hinter dem Text')}
-        ariaLabel={t('Sticker hinter dem Text')}
-        checked={style.behindText === true}
-        seal={steps.seal}
-        onChange={(behindText) => restyle({ behindText })}
-      />
+      {/* Only a design's own texts have anything behind them. */}
+      {slide.design && (
+        <SwitchRow
+          label={t('Hinter dem Text')}
+          ariaLabel={t('Sticker hinter dem Text')}
+          checked={style.behindText === true}
+          seal={steps.seal}
+          onChange={(behindText) => restyle({ behindText })}
+        />
+      )}
       <OpacityRow layer={layer} />
       <OtherStickers key={wish} layer={layer} isWanted={wish > 0} />
     </>
