@@ -148,6 +148,20 @@ test('the new version of a planned post keeps its YouTube channel, also once the
   const slotAt = new Date(Date.now() + 2 * 86_400_000).toISOString()
   const wish = { publicationId, reviewToken, slotAt, idempotencyKey: 'plan-tide' }
   const { job } = (await service.request('/api/schedule/jobs', { body: wish })).body
+
+  // Whoever leaves out its Short in a newer post hears that it still goes out, with a channel that is left out, too.
+  await openDraft(page, title)
+  await button(/^Publish(?!ed)/)
+    .last()
+    .click()
+  await button('Prepare a new post with the current draft').click()
+  const rowOf = (channel: string) => page.locator(`[data-channel=${channel}]`)
+  for (const channel of ['youtube', 'tiktok']) await rowOf(channel).getByRole('switch').uncheck()
+  await rowOf('youtube').getByText('Stays scheduled:').waitFor()
+  // The next posts would go without them, too.
+  for (const channel of ['youtube', 'tiktok']) await rowOf(channel).getByRole('switch').check()
+  await page.reload()
+
   const { body: draft } = await service.request(`/api/drafts/${draftId}`)
   const slides = [{ ...draft.slides[0], title: 'What the sea brings back' }, draft.slides[1]]
   await service.request('/api/drafts', { body: { ...draft, slides, basedOn: draft.updatedAt } })

@@ -188,6 +188,12 @@ export function ComposeView({
       if (isOther) return `@${handle} · ${when}`
     }
   }
+  /** An earlier post still takes its Short along to a channel that is left out. Alone, it waits for its owner. */
+  const keptShort = plannedFor('youtube').find((post) =>
+    compose.accounts.some(
+      ({ channel }) => !channels.includes(channel) && plannedFor(channel).some(({ id }) => id === post.id),
+    ),
+  )?.planned
   const isFurtherOnly = compose.validation.length === 0
   const rows = compose.accounts.map((account): ChannelPickerRow => {
     const { channel, profiles, profileId } = account
@@ -226,7 +232,11 @@ export function ComposeView({
       profileId: video.channel.channelId,
       handle: video.channelTitle ?? t(video.account.line ?? video.unnamed),
       detail:
-        video.seconds > 0 ? `${source} · ${video.seconds.toLocaleString(getFormattingLocale())} s` : source,
+        keptShort && !video.youtube
+          ? t('Bleibt geplant: {when}', { when: slotTime(keptShort.slotAt) })
+          : video.seconds > 0
+            ? `${source} · ${video.seconds.toLocaleString(getFormattingLocale())} s`
+            : source,
     })
   }
   function accountLine(account: AccountProjection | undefined, handle: string | undefined): string {
