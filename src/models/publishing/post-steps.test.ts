@@ -163,6 +163,11 @@ test('beside an unclear channel, the one whose turn never came goes on', () => {
   expect(whyNot(post, 'continue')).toBeNull()
 })
 
+test('whoever sends a post that another device has just planned reads so, and not that it may be out', () => {
+  const post = aPost({ status: 'scheduled', ...planned('scheduled') })
+  expect(whyNot(post, 'send')?.message).toBe('Dieser Post ist schon geplant.')
+})
+
 test('a channel that was refused goes on while the Short beside it is being made', () => {
   const youtube = { status: 'rendering' }
   const post = aPost({

@@ -105,6 +105,7 @@ const changed: Reason = {
 const REASONS: Readonly<Partial<Record<PostState, Reason>>> = {
   changed,
   abandoned: changed,
+  planned: { message: 'Dieser Post ist schon geplant.' },
   posted: { message: 'Diese Slides wurden bereits gesendet oder gemeldet. Kein doppelter Versand.' },
   replaced: {
     message:
