@@ -72,9 +72,11 @@ function lineAfter(
   const mayPay = ({ provider, isOwn }: ChosenKey) => isOwn || !othersKeys.has(provider)
   const own = upToFirst([...line.slice(0, 1), ...chosenKeys.filter(mayPay)])
   if (own.length > 0) return own
-  const others = Object.values(PROVIDER_CATALOG).map((provider) => firstOf(provider, kind))
   // In the order in which they are shown: the plan is the first.
-  const next = others.find((choice) => canAnswer(choice) && !othersKeys.has(choice.provider))
+  const others = Object.values(PROVIDER_CATALOG)
+    .map((provider) => firstOf(provider, kind))
+    .filter(({ provider }) => !othersKeys.has(provider))
+  const next = others.find(canAnswer) ?? others.find(isThere)
   const [chosen] = line
   if (next) return chosen ? upToFirst([chosen, firstOf(PROVIDER_CATALOG[PLAN], kind), next]) : [next]
   // What the plan did until it was signed out waits for a key of the usual provider, too.

@@ -133,6 +133,13 @@ const states: State[] = [
     says: 'chatgpt',
     offers: ['images'],
   },
+  // Whoever has topped up its account since finds it there.
+  {
+    chosen: 'chatgpt',
+    since: [...othersGone, 'sign out', 'spend openai', 'sign in', 'sign out'],
+    asks: 'openai',
+    says: 'chatgpt',
+  },
   // Each of those who stand in gives them back to the one before.
   {
     chosen: 'chatgpt',
