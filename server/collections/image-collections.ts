@@ -152,7 +152,8 @@ export function createImageCollections({
     async importPins(id, workspaceId, input) {
       const pins = recordsOf(input.pins).slice(0, MAX_COLLECTION_IMPORT)
       if (pins.length === 0) throw new AppError('Wähle mindestens ein Bild.')
-      const known = new Set(owned(id, workspaceId).items.map(({ sourceUrl }) => sourceUrl))
+      const known = new Map(owned(id, workspaceId).items.map(({ sourceUrl, url }) => [sourceUrl, url]))
+      const photos: string[] = []
       const fetched: NewItem[] = []
       const failed: PinImport['failed'] = []
       for (const pin of pins) {
@@ -162,10 +163,13 @@ export function createImageCollections({
           continue
         }
         const pinUrl = pinAddress(pinId)
-        if (known.has(pinUrl)) continue
-        known.add(pinUrl)
         try {
-          fetched.push(await fetchPin(pin, pinUrl))
+          if (!known.has(pinUrl)) {
+            const item = await fetchPin(pin, pinUrl)
+            fetched.push(item)
+            known.set(pinUrl, item.url)
+          }
+          photos.push(known.get(pinUrl)!)
         } catch (error) {
           const code = error instanceof AppError && error.code
           failed.push({ pinUrl, code: code || 'download-failed' })
@@ -174,7 +178,7 @@ export function createImageCollections({
       // The collection may have changed while the pictures were fetched.
       const latest = owned(id, workspaceId)
       const collection = fetched.length > 0 ? append(latest, fetched) : latest
-      return { collection, added: fetched.length, failed }
+      return { collection, added: fetched.length, photos, failed }
     },
 
     draw(id, workspaceId, count) {

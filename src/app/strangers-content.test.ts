@@ -275,7 +275,8 @@ test('a pin from elsewhere holds up no other', async () => {
     failed: [{ code: 'bad-source' }, { pinUrl: '/x', code: 'bad-pin' }],
     collection: { items: [{ source: 'pinterest', alt: 'tee 1' }, { alt: 'tee 2' }] },
   })
-  expect(await ask(`collections/${id}/import`, { pins: [pins[1]] })).toMatchObject({ added: 0, failed: [] })
+  const second = { added: 0, photos: [first.collection.items[1].url], failed: [] }
+  expect(await ask(`collections/${id}/import`, { pins: [pins[1]] })).toMatchObject(second)
   expect((await service.request(first.collection.items[0].url)).status).toBe(200)
 })
 

@@ -124,7 +124,12 @@ test('when the plan’s allowance ends in the middle, one’s pictures stay and 
   )
   await page.route('**/api/collections/*/import', (route) =>
     route.fulfill({
-      json: { collection: { id: 'c1', name: 'Tea', items: [] }, added: 0, failed: [{ pinUrl: pin.pinUrl }] },
+      json: {
+        collection: { id: 'c1', name: 'Tea', items: [] },
+        added: 0,
+        photos: [],
+        failed: [{ pinUrl: pin.pinUrl }],
+      },
     }),
   )
   await page.getByRole('button', { name: 'Pinterest-Bilder' }).click()

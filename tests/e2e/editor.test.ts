@@ -4,6 +4,7 @@ import { createCanvas, loadImage } from '@napi-rs/canvas'
 import { unzipSync } from 'fflate'
 import type { Locator, Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { ImageCollection } from '../../src/models/collections/image-collection.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import type { Slide, SlideDesign, SlideLayer } from '../../src/models/slide/slide-types.ts'
 import { closeBrowser, forgetFiles, newProfile, type OpenOptions, openPage } from '../support/open-page.ts'
@@ -12,7 +13,7 @@ import { type RunningService, startService } from '../support/start-service.ts'
 
 let service: RunningService
 beforeAll(async () => {
-  service = await startService()
+  service = await startService({ env: { RADAREZ_PINTEREST_STUB: '1' } })
 })
 afterAll(async () => {
   await closeBrowser()
@@ -142,38 +143,47 @@ test('a slide also shows photos that were collected elsewhere, as those from Pin
 test('a photo from Pinterest arrives on the slide that it was chosen for, also if it was collected before', async () => {
   const title = 'Tea at noon'
   const { page } = await openShow(title)
-  const pin = { id: 'p1', pinUrl: 'https://www.pinterest.com/pin/1/', thumbUrl: '', imageUrl: '', alt: 'Tea' }
-  const items = [{ url: '/ui/starter/food-1.jpg', sourceUrl: pin.pinUrl }, { url: '/ui/starter/home-1.jpg' }]
+  // Others pinned the same photo.
+  const pins = ['Tea', 'Matcha'].map((alt, index) => ({
+    ...{ id: alt, alt, pinUrl: `https://www.pinterest.com/pin/9000${index}/` },
+    ...{ thumbUrl: '/ui/starter/thumbs/food-1.jpg', imageUrl: 'https://i.pinimg.com/736x/food-1.jpg' },
+  }))
   let beforeAnswer = async () => {}
   await page.route('**/api/collections/pinterest-stub?*', (route) =>
-    route.fulfill({ json: { pins: [pin], more: false } }),
+    route.fulfill({ json: { pins, more: false } }),
   )
   await page.route('**/api/collections/*/import', async (route) => {
     await beforeAnswer()
-    await route.fulfill({ json: { collection: { items }, added: 0, failed: [] } })
+    await route.continue()
   })
-  const bring = async () => {
+  const bring = async (alt: string) => {
     await page.getByRole('button', { name: 'Images from Pinterest' }).click()
     await page.getByRole('textbox', { name: 'Search term' }).fill('tea')
     await page.keyboard.press('Enter')
-    await page.getByRole('button', { name: 'Tea', exact: true }).click()
+    await page.getByRole('button', { name: alt, exact: true }).click()
     await page.getByRole('button', { name: 'Add 1 image' }).click()
     await page.getByRole('dialog').waitFor({ state: 'detached' })
   }
   await page.locator('.inspector-tabs').getByRole('button', { name: 'Image', exact: true }).click()
   await page.getByRole('button', { name: 'Replace', exact: true }).click()
-  await bring()
-  await stored(title, ([slide]) => slide?.image).toContain('food-1')
+  await bring('Tea')
+  await stored(title, ([slide]) => slide?.image).toContain('/pin-')
+  await page.getByRole('radio', { name: 'Sofa' }).first().check({ force: true })
+  await stored(title, ([slide]) => slide?.image).not.toContain('/pin-')
+  await bring('Matcha')
+  await stored(title, ([slide]) => slide?.image).toContain('/pin-')
+  const { collections } = (await service.request('/api/collections')).body
+  const found = collections.filter(({ items }: ImageCollection) => items.some(({ sourceUrl }) => sourceUrl))
+  expect(found).toMatchObject([{ name: 'Pinterest', items: [{ alt: 'Tea' }] }])
 
   // Another window removes that slide meanwhile.
-  items[0]!.url = '/ui/starter/books-01.jpg'
   beforeAnswer = async () => {
     const { body } = await service.request('/api/state')
     const { id, slides } = body.drafts.find((draft: { title: string }) => draft.title === title)
     await service.request('/api/drafts', { body: { id, title, slides: slides.slice(1) } })
     await page.getByText('Slide 1 of 1').waitFor()
   }
-  await bring()
+  await bring('Tea')
   await page.getByRole('radio', { name: 'Sofa' }).first().waitFor()
   expect(await page.getByRole('radio', { name: 'Sofa' }).first().isChecked()).toBe(true)
 })

@@ -12,7 +12,7 @@ test('the pictures go where the picker says, also after another window has delet
     const [, into] = /collections\/([\w-]+)\/import/.exec(String(input)) ?? []
     if (into) imports.push(into)
     const pins = [{ id: 'p1', pinUrl: '', thumbUrl: '', imageUrl: '', alt: 'Kanne' }]
-    return Response.json({ pins, failed: [] })
+    return Response.json({ pins, photos: [], failed: [] })
   })
   const [tea, sea] = ['Tee', 'Meer'].map((name) => ({ id: name, name }) as ImageCollection)
   const picker = (collections: ImageCollection[]) => (

@@ -41,7 +41,7 @@ interface PinterestPickerProps {
   /** Of a new collection. */
   defaultName?: string
   onClose: () => void
-  onImported: (answer: PinImport, picked: readonly Pin[]) => void
+  onImported: (answer: PinImport) => void
 }
 
 /** Finds pictures on the picture platform and brings those chosen into a collection. */
@@ -92,7 +92,7 @@ export function PinterestPicker({
       const answer = await importAll(target === NEW ? created.current : target, picked, road)
       // Where none came, the choice stays for another try. The pictures lie in the collection, too, where nobody
       // waits for them any more.
-      if (isShown.current && answer.failed.length < picked.length) onImported(answer, picked)
+      if (isShown.current && answer.failed.length < picked.length) onImported(answer)
       else if (answer.failed.length > 0) {
         setImportError(t('{n} Bilder konnten nicht geladen werden.', { n: answer.failed.length }))
       }
@@ -214,6 +214,7 @@ async function importAll(collectionId: string, pins: readonly Pin[], road: Brand
     whole = {
       collection: part.collection,
       added: part.added + (whole?.added ?? 0),
+      photos: [...(whole?.photos ?? []), ...part.photos],
       failed: [...(whole?.failed ?? []), ...part.failed],
     }
   }

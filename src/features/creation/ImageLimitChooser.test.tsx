@@ -69,7 +69,12 @@ test('the slides get the pins that were chosen, not photos that lay in a collect
   vi.stubGlobal('fetch', async (address: string, { body = '' }: { body?: string } = {}) => {
     const [, into] = /collections\/([\w-]+)\/import/.exec(address) ?? []
     if (into)
-      return Response.json({ collection: { ...own, id: into }, added: 1, failed: unreachable.splice(0) })
+      return Response.json({
+        collection: { ...own, id: into },
+        added: 1,
+        photos: [],
+        failed: unreachable.splice(0),
+      })
     if (address.includes('image-limit')) filled.push(JSON.parse(body).collectionId)
     if (address.includes('pinterest')) return Response.json({ pins: [pin], more: false })
     if (address.includes('collections')) {

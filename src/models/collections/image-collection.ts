@@ -40,5 +40,7 @@ export const MAX_COLLECTION_IMPORT = 60
 export interface PinImport {
   collection: ImageCollection
   added: number
+  /** The addresses of the pins' photos, in their order, also where the collection had them before. */
+  photos: string[]
   failed: { pinUrl: string; code: string }[]
 }

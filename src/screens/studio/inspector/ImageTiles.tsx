@@ -22,6 +22,8 @@ const { Part: PinterestPicker } = lazyPart(async () => ({
 }))
 
 const SHOWN = 11
+/** The collection of the photos that were found for a slide. */
+const PINTEREST = 'Pinterest'
 /** Thousands would hold up each change of the slide for seconds. */
 const DRAWN_TOGETHER = 120
 
@@ -108,17 +110,15 @@ export function ImageTiles({
         <Suspense fallback={null}>
           <PinterestPicker
             collections={collections ?? []}
-            // Automations post what lies in the others.
-            initialCollectionId="new"
+            // One for the photos of all slides: automations post what lies in the others.
+            initialCollectionId={
+              collections?.findLast(({ forPhotos, name }) => forPhotos && name === PINTEREST)?.id ?? 'new'
+            }
+            defaultName={PINTEREST}
             onClose={() => setSearching(false)}
-            onImported={({ collection: { items } }, pins) => {
+            onImported={({ photos }) => {
               setSearching(false)
-              // The collection may have had them before.
-              const [first] = pins.flatMap(({ pinUrl }) =>
-                items.filter(({ sourceUrl }) => sourceUrl === pinUrl),
-              )
-              if (!first) return
-              const show = (current: Slide) => showPhoto({ ...current, image: first.url })
+              const show = (current: Slide) => showPhoto({ ...current, image: photos[0]! })
               props.answerSlide(slide, show).catch(props.fail)
             }}
           />
