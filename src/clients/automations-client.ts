@@ -4,7 +4,6 @@ import { brandContentLanguageSetting, resolveContentLanguage } from '../models/l
 import {
   AUTOMATION_CHANNELS,
   type Automation,
-  type AutomationChannel,
   type AutomationFields,
   type AutomationRun,
   type AutopilotAccounts,
@@ -13,6 +12,7 @@ import type {
   ApprovalItem,
   AutomationsState,
   AutopilotScheduled,
+  DraftWish,
 } from '../models/planning/automation-views.ts'
 import { ownBrandName, type Workspace } from '../models/workspace/workspaces.ts'
 import { askOnce } from './ask-once.ts'
@@ -49,9 +49,9 @@ export const readAutomations = () =>
 /** Drafts that wait for their review, with their times. */
 export const readApprovals = () =>
   ask<{ approvals: ApprovalItem[]; autopilotScheduled: AutopilotScheduled[] }>('automations/approvals')
-/** Those of the automation that made a draft, unless that is planned or published already. */
-export const readChannelsOf = (draftId: string) =>
-  ask<{ channels: AutomationChannel[] | null }>(`automations/channels?draft=${encodeURIComponent(draftId)}`)
+/** Where and when the automation that made a draft would post it. */
+export const readWishFor = (draftId: string) =>
+  ask<DraftWish>(`automations/channels?draft=${encodeURIComponent(draftId)}`)
 
 /** Whoever may have to ask again keeps the key, and gets one automation. */
 export function createAutomation(

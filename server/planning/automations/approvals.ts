@@ -4,7 +4,6 @@ import { textForm } from '../../../src/models/core/text.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import {
   type Automation,
-  type AutomationChannel,
   type AutomationRun,
   type AutopilotRecord,
   autopilotActive,
@@ -18,6 +17,7 @@ import type {
   ApprovalItem,
   AutomationsState,
   AutopilotScheduled,
+  DraftWish,
   ListedAutomation,
   PublicOutcome,
 } from '../../../src/models/planning/automation-views.ts'
@@ -241,14 +241,16 @@ export function createApprovals({
 
   return {
     /**
-     * Where a draft goes that an automation made for this brand: also long after its time, and once the automation is
-     * deleted. Null when it is planned or published already.
+     * Where and when a draft goes out that an automation made for this brand: also long after its time, and once the
+     * automation is deleted. Without channels when it is planned or published already.
      */
-    channelsOf(draftId: string, workspaceId: string): readonly AutomationChannel[] | null {
+    wishFor(draftId: string, workspaceId: string): DraftWish {
       const maker = recordOf(readableDocument<Draft>(store, 'draft', draftId)?.automation).id
       const automation = store.get<Automation>('automation', textForm(maker))
-      if (automation?.workspaceId !== workspaceId || isHandled(draftId, workspaceId)) return null
-      return automation.channels
+      if (automation?.workspaceId !== workspaceId || isHandled(draftId, workspaceId))
+        return { channels: null }
+      const run = runs.ofAutomation(automation.id).find((one) => one.draftId === draftId)
+      return { channels: automation.channels, slotAt: run?.slotAt }
     },
     draftOf,
     isAutopilot,

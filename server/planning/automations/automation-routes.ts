@@ -66,7 +66,7 @@ export function createAutomationRoutes({
         }
       }
       case '/channels':
-        return { channels: approvals.channelsOf(query.get('draft') ?? '', workspaceId()) }
+        return approvals.wishFor(query.get('draft') ?? '', workspaceId())
       // For every brand: whoever prepares the drafts doesn't ask for one.
       case '/autopilot':
         return {

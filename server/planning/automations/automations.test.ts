@@ -234,11 +234,12 @@ test('photos take turns on the covers of posts whose other slides are text', asy
   expect(covers).toEqual(['/media/1.jpg', '/media/2.jpg'])
 })
 
-test('a draft goes where its automation posts, also days later and once that is deleted, until it is planned', async () => {
+test('a draft goes where and when its automation posts, also days later and once that is deleted, until it is planned', async () => {
   saveAutomation({ channels: ['instagram'] })
   server.schedulePass()
   await server.processPass()
-  const draftId = runsOf()[0]?.draftId
+  const { draftId, slotAt } = runsOf()[0]!
+  expect((await ask('GET', `/channels?draft=${draftId}`)).body.slotAt).toBe(slotAt)
   const goesTo = async () => (await ask('GET', `/channels?draft=${draftId}`)).body.channels
   clock += 5 * 24 * hour
   expect(await goesTo()).toEqual(['instagram'])

@@ -1,5 +1,5 @@
 import { type JSX, useEffect, useEffectEvent, useRef, useState } from 'react'
-import { readChannelsOf } from '../../clients/automations-client.ts'
+import { readWishFor } from '../../clients/automations-client.ts'
 import { idOfAgreed } from '../../clients/autopilot-accounts.ts'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
@@ -20,6 +20,7 @@ import { closeToast, showToast } from '../../kit/toast-stack.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import type { DesignCheckItem } from '../../models/design-check/design-check.ts'
 import type { Draft, DraftTheme } from '../../models/drafts/draft-types.ts'
+import type { DraftWish } from '../../models/planning/automation-views.ts'
 import { slotTime } from '../../models/planning/slot-time.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { isOutdated, isReplaced, postState, postSteps, renewal } from '../../models/publishing/post-steps.ts'
@@ -297,15 +298,17 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     beginWith(earlier.id, isOwn ? [] : renewal(earlier).channels)
   }
 
-  /** An automation's draft goes where its automation posts, from whichever page it was opened. */
-  const beginAsAutomated = useEffectEvent((draft: string, channels: readonly string[] | null) => {
+  /** An automation's draft goes where and when its automation posts, from whichever page it was opened. */
+  const beginAsAutomated = useEffectEvent((draft: string, { channels, slotAt }: DraftWish) => {
     // What is being sent goes where its owner saw it go.
-    if (channels && draft === draftId && !busy) beginWith(draft, channels)
+    if (!channels || draft !== draftId || busy) return
+    beginWith(draft, channels)
+    setLeftTime((last) => last ?? slotAt ?? null)
   })
   useEffect(() => {
     if (!open || !abilities.native || !draftId) return
-    readChannelsOf(draftId).then(
-      ({ channels }) => beginAsAutomated(draftId, channels),
+    readWishFor(draftId).then(
+      (wish) => beginAsAutomated(draftId, wish),
       () => undefined,
     )
   }, [open, abilities.native, draftId])

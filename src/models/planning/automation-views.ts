@@ -37,6 +37,12 @@ export interface ApprovalItem {
   autopilotRun: PublicOutcome | null
 }
 
+/** What its automation means for a draft that nobody has planned or published yet. */
+export interface DraftWish {
+  channels: readonly AutomationChannel[] | null
+  slotAt?: string
+}
+
 /** A post that an automation has planned by itself. */
 export interface AutopilotScheduled {
   runId: string

@@ -25,8 +25,6 @@ import {
 import { useAutomationPreview } from './use-automation-preview.ts'
 
 interface AutomationEditorProps extends EditorProps {
-  /** What the next draft of a stored one is about. */
-  nextTopic: string | null
   reloadCollections: () => Promise<void>
   onEditTimes: (channel?: AutomationChannel) => void
   onOpenDraft: (draftId: string) => void

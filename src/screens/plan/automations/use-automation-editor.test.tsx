@@ -4,7 +4,13 @@ import type { AutomationInput } from '../../../clients/automations-client.ts'
 import type { SlideFormat } from '../../../models/decks/slide-format.ts'
 import { useAutomationEditor } from './use-automation-editor.ts'
 
-const props = { collections: [], rhythms: [], readState: async () => null, onRhythmSaved() {} }
+const props = {
+  nextTopic: 'Kaffee',
+  collections: [],
+  rhythms: [],
+  readState: async () => null,
+  onRhythmSaved() {},
+}
 
 const saved = {
   name: 'Tipps',
@@ -42,6 +48,14 @@ test('a built-in template that an update has dropped is asked for anew', async (
     useAutomationEditor({ ...props, initial, automationId: 'a1', formats: [], onSaved() {} }),
   )
   expect(result.current.issues.map(({ step }) => step)).toEqual(['look'])
+})
+
+test('an automation opens at its review, and at its topics once all of them are used', async () => {
+  const stepWith = async (nextTopic: string | null) => {
+    const options = { ...props, initial: saved, automationId: 'a1', formats: [], onSaved() {} }
+    return (await renderHook(() => useAutomationEditor({ ...options, nextTopic }))).result.current.step
+  }
+  expect([await stepWith('Kaffee'), await stepWith(null)]).toEqual(['review', 'topics'])
 })
 
 test('topics that a phone added before a save outlast a reload of the page right after it', async () => {

@@ -33,6 +33,8 @@ export interface AutomationEditorProps {
   initial: AutomationInput
   /** Null for a new one. */
   automationId: string | null
+  /** What the next draft of a stored one is about; null also when all its topics are used. */
+  nextTopic: string | null
   collections: readonly ImageCollection[]
   /** The brand's saved templates; null until they are read. */
   formats: readonly SlideFormat[] | null
@@ -99,6 +101,7 @@ function withoutGone(value: AutomationInput, formats: readonly SlideFormat[] | n
 export function useAutomationEditor({
   initial,
   automationId,
+  nextTopic,
   collections,
   formats,
   rhythms,
@@ -110,9 +113,10 @@ export function useAutomationEditor({
   const value = withoutGone(edited, formats)
   const [savedId, setSavedId] = useState(automationId)
   const [topicsText, setTopicsText, setStoredTopics] = useTopics(initial.topics.list, savedId)
-  const [step, setStep] = useState<AutomationStep>(() =>
-    automationId && topicsText === initial.topics.list.join('\n') ? 'review' : 'topics',
-  )
+  const [step, setStep] = useState<AutomationStep>(() => {
+    const lacksTopics = initial.topics.mode === 'list' && !nextTopic
+    return automationId && !lacksTopics && topicsText === initial.topics.list.join('\n') ? 'review' : 'topics'
+  })
   /** Made for a test run: it pauses until its owner starts it. */
   const [isTrial, setIsTrial] = useState(false)
   const [idempotencyKey] = useState(requestId)
