@@ -84,7 +84,7 @@ export default function StudioPage({ app }: { app: AppController }) {
           source={creation.source}
           onRetry={() => void commands.retryCreation()}
           onBack={commands.returnToList}
-          onNewSlideshow={() => void commands.startOver()}
+          onNewSlideshow={() => void commands.createPost()}
           onOpenDraft={({ id }) => void commands.openDraftById(id)}
         />
       )

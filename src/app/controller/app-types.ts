@@ -279,8 +279,6 @@ export interface TrashCommands {
 export interface CreationCommands {
   /** Opens the brief of a new slideshow, with an idea when there is one. */
   createPost(idea?: string): Promise<void>
-  /** The same from a creation on the screen: an idea that could not be made is there to be changed. */
-  startOver(): Promise<void>
   /** Opens a brief like that of a post that went well. */
   makeMore(origin: MakeMoreOrigin): Promise<void>
   startAdaptation: StartAdaptation

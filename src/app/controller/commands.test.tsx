@@ -1436,6 +1436,22 @@ test('whoever stops one of several variants can stop the others, too, although t
   await expect.poll(stopped).toEqual(['question', 'statement', 'moment'])
 })
 
+test.each([
+  { end: 'stopped', job: { status: 'cancelled' }, topic: 'Bird calls' },
+  { end: 'refused', job: { status: 'blocked' }, topic: 'Bird calls' },
+  { end: 'stopped with some images', job: { status: 'cancelled', partialDraftId: 'd1' }, topic: '' },
+])('the next new slideshow after one that was $end begins with "$topic"', async ({ job, topic }) => {
+  const followed = { job: { id: 'c1', idea: 'Bird calls', ...job } }
+  service['public-adapt?jobId=c1'] = () => followed
+  app.creationJob.adopt(followed)
+  await app.commands.createPost()
+  expect(app.get().draft.topic).toBe(topic)
+  // Whoever wants another one says so once.
+  changeDraft(app, app.get().draft.editor, { topic: '', briefTouched: false })
+  await app.commands.createPost()
+  expect(app.get().draft.topic).toBe('')
+})
+
 test('whoever turns to something else while their approval is stored has it built, and stays there', async () => {
   service['public-adapt'] = () => ({ job: { id: 'c1', status: 'pending' } })
   await app.commands.createPost('Bird calls')

@@ -239,7 +239,8 @@ export function createCreationCommands(app: AppController): CreationCommands {
         return showStudio(app, { studioView: 'editor', creating: false })
       }
       if (idea && isBriefStarted(draft)) keepIdea(briefFields(draft))
-      await openBrief(() => takeKeptIdea(idea) ?? { topic: idea ?? '' })
+      const unmade = idea ? '' : unmadeIdea(app)
+      await openBrief(() => (unmade ? { topic: unmade } : (takeKeptIdea(idea) ?? { topic: idea ?? '' })))
     },
 
     async makeMore(origin) {
@@ -272,15 +273,6 @@ export function createCreationCommands(app: AppController): CreationCommands {
         hookStyle: defaults.hookStyle,
         ...(idea && { briefTouched: true }),
       })
-    },
-
-    async startOver() {
-      const { job } = creationJob.getState()
-      const { status, idea, draftId, storyboardId } = recordOf(job)
-      // It may have been refused for its topic. A storyboard is offered anyway.
-      const isUnmade = status === 'blocked' && !draftId && !storyboardId
-      if (isUnmade && !isBriefStarted(app.get().draft)) await openBrief(() => ({ topic: textForm(idea) }))
-      else await commands.createPost()
     },
 
     async retryCreation(jobId) {
@@ -366,6 +358,14 @@ export function createCreationCommands(app: AppController): CreationCommands {
 function isFollowing(app: AppController): boolean {
   const { job, submitting } = app.creationJob.getState()
   return submitting || isOpenCreation(job)
+}
+
+/** Of the creation that was followed last: refused, or stopped by its person, it is there to be changed. */
+function unmadeIdea({ creationJob }: AppController): string {
+  const { job } = creationJob.getState()
+  const { idea, draftId, partialDraftId, storyboardId } = recordOf(job)
+  // A storyboard is offered anyway.
+  return isOpenCreation(job) || draftId || partialDraftId || storyboardId ? '' : textForm(idea)
 }
 
 /** Further variants wait in the service's queue; nobody follows them here. Answers with those that were refused. */

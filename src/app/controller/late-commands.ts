@@ -28,7 +28,6 @@ export function createLateCommands(
   return {
     createPost: inCreations('createPost'),
     makeMore: inCreations('makeMore'),
-    startOver: inCreations('startOver'),
     startAdaptation: inCreations('startAdaptation'),
     startCreation: inCreations('startCreation'),
     retryCreation: inCreations('retryCreation'),
