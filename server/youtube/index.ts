@@ -37,6 +37,12 @@ export function createYoutube({ core, workspaceFor, licensedMusic, ...options }:
       announce()
       changes.record('youtube-account')
     },
+    /** Automations post to the channel that the brand itself names. */
+    onSelect(workspaceId, youtube) {
+      const { channels, ...workspace } = workspaceFor(workspaceId)
+      if (channels?.youtube === youtube) return
+      store.put('workspace', { ...workspace, channels: { ...channels, youtube }, updatedAt: now() })
+    },
   })
   const settings = readSignInSettings(root)
   const signIn = settings && createYoutubeOAuth({ ...settings, accounts })

@@ -93,6 +93,8 @@ interface AccountsOptions {
   now?: () => string
   /** Told when a channel came, went, was chosen, or lost its sign-in. */
   onChange?: () => void
+  /** Told first of a brand's choice, which isn't made if this fails. */
+  onSelect?: (workspaceId: string, channelId: string) => void
 }
 
 export type YoutubeAccounts = ReturnType<typeof createYoutubeAccounts>
@@ -102,6 +104,7 @@ export function createYoutubeAccounts({
   data,
   now = () => new Date().toISOString(),
   onChange,
+  onSelect,
 }: AccountsOptions) {
   const file = openStateFile({ file: join(data, 'youtube-accounts.json'), parse: parseRegistry, onChange })
 
@@ -168,6 +171,7 @@ export function createYoutubeAccounts({
     select(channelId: unknown, { workspaceId = LEGACY_WORKSPACE_ID }: Brand = {}) {
       return file.change((registry) => {
         const account = ofBrand(registry, channelId, workspaceId, notOfThisBrand)
+        onSelect?.(workspaceId, account.channelId)
         registry.selectedByWorkspace[workspaceId] = account.channelId
         if (workspaceId === LEGACY_WORKSPACE_ID) registry.selectedChannelId = account.channelId
         return listOfBrand(registry, workspaceId)

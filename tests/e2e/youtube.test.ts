@@ -199,6 +199,9 @@ test('the new version of a planned post keeps its YouTube channel, also once the
   const consent = page.getByRole('checkbox', { name: /^Content, rights/ })
   await consent.check()
   await service.request('/api/youtube-accounts', { body: { action: 'select', channelId: 'UCloma123456' } })
+  // Its automations follow, whatever becomes of that window.
+  const { body: brands } = await service.request('/api/workspaces')
+  expect(brands.workspaces[0].channels.youtube).toBe('UCloma123456')
   await expect.poll(() => channel.inputValue()).toBe('UCloma123456')
   await expect.poll(() => consent.isChecked()).toBe(false)
   await page.reload()

@@ -77,6 +77,26 @@ test('of two accounts, the posts of today are those of the one that the brand po
   }
 })
 
+test('a phone that still shows an account leaves it to the computer whether the brand posts with it', async () => {
+  const profile = { workspaceId: 'main', platform: 'tiktok', expectedHandle: 'loma' }
+  const check = { handle: 'loma', status: 'connected', checkedAt: '2026-01-05T08:00:00.000Z' }
+  // Nobody has chosen it before, also when this runs again.
+  const id = crypto.randomUUID()
+  vi.stubGlobal('vazuvedDesktop', {
+    __mobileAccessShim: true,
+    listAccountProfiles: async () => ({ profiles: [{ ...profile, id }] }),
+    inspectAccountProfile: async () => ({ ...profile, ...check, profileId: id }),
+  })
+  const asked: string[] = []
+  vi.stubGlobal('fetch', async (address: string) => {
+    asked.push(address)
+    return Response.json(address.includes('youtube-accounts') ? { accounts: [] } : {})
+  })
+  await render(<ChannelsHub />)
+  await expect.element(page.getByRole('region', { name: 'TikTok' }).getByText('Verbunden')).toBeVisible()
+  expect(asked.filter((address) => address.includes('workspaces'))).toEqual([])
+})
+
 test('a YouTube sign-in that ended while another page was open is offered again at once', async () => {
   const account = { channelId: 'UC1', title: 'Loma', selected: true, credentialConfigured: true }
   let connectionState = 'connected'

@@ -5,7 +5,7 @@ import {
   saveSocialAccountDefault,
 } from '../../clients/account-preflight-client.ts'
 import { forgetChannelAccount, saveWorkspaceChannel } from '../../clients/brand-channels.ts'
-import { desktopBridge } from '../../clients/desktop-bridge.ts'
+import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { activeWorkspaceId, WORKSPACE_UPDATED } from '../../clients/workspace-scope.ts'
 import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx'
@@ -116,7 +116,8 @@ export function WorkspaceAccountsPanel({
   })
   const unchosenIds = unchosen.map(({ id }) => id).join()
   useEffect(() => {
-    if (open && unchosenIds) chooseOnly()
+    // A phone may not know yet that the computer has just removed it.
+    if (open && unchosenIds && !runsOnPhone()) chooseOnly()
   }, [open, unchosenIds])
 
   const state: { -readonly [Platform in AccountPlatform]?: { name: string; isReady: boolean } } = {}
