@@ -189,6 +189,12 @@ test('nobody is told that a draft is ready which they have deleted for good', ()
   expect(shown([])).toEqual([])
 })
 
+test('what an AI refuses an automation is named, as on its card', () => {
+  const error = { code: 'AI_PROVIDER_HTTP', message: 'Das API-Guthaben ist ausgeschöpft.' }
+  const run = { id: 'r1', state: 'failed', error, updatedAt: minutesAgo(5) }
+  expect(feed({ 'automation-run': [run] })).toMatchObject([{ unified: { reason: error.message } }])
+})
+
 test('an automation whose topics are used up says so once, and nothing of it is left when it is deleted', () => {
   const run = { state: 'failed', automationId: 'tips', error: { code: 'topics-exhausted' } }
   const runs = [3, 2, 1].map((hours) => ({ id: `r${hours}`, ...run, updatedAt: minutesAgo(60 * hours) }))

@@ -373,7 +373,7 @@ function runItem(
   const error = recordOf(run.error)
   const unified = heldUp
     ? makeStatus('needs-you', { detail: heldUp.key, values: heldUp.values })
-    : runStatus(String(run.state), String(error.code))
+    : runStatus(String(run.state), String(error.code), String(error.message ?? ''))
   return {
     id: `automation-run:${run.id}`,
     kind: 'automation-run',
@@ -393,7 +393,7 @@ function runItem(
   }
 }
 
-function runStatus(state: string, errorCode: string): StatusRecord {
+function runStatus(state: string, errorCode: string, message: string): StatusRecord {
   if (state === 'cancelled' || errorCode === 'cancelled')
     return makeStatus('cancelled', { label: 'Von dir abgebrochen' })
   if (state === 'ready') return makeStatus('succeeded', { label: 'Entwurf bereit' })
@@ -402,5 +402,6 @@ function runStatus(state: string, errorCode: string): StatusRecord {
   const reason = 'Automation konnte keinen Entwurf erstellen.'
   return needsPerson
     ? makeStatus('needs-you', { reason, detail: RUN_ERROR_LABELS[errorCode] })
-    : makeStatus('failed', { reason })
+    : // What a provider refuses has no label of ours, only its message.
+      makeStatus('failed', { reason: errorCode in RUN_ERROR_LABELS ? reason : message || reason })
 }

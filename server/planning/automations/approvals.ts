@@ -104,7 +104,8 @@ export function createApprovals({
 
   /**
    * A draft whose time or subject was given up waits for its owner, as do a test run and what they had thrown away. So
-   * does one that got photos of a template, since none of theirs were left.
+   * does one that got photos of a template, since none of theirs were left, and one that they had missed before they
+   * agreed to automatic posting.
    */
   const goesOutByItself = (run: AutomationRun, automation: Automation) =>
     isAutopilot(automation) &&
@@ -113,7 +114,9 @@ export function createApprovals({
     isWanted(run, automation.topics) &&
     !draftOf(run)?.restoredAt &&
     !isPostDiscarded(run) &&
-    (Date.parse(run.slotAt) <= now() || records.hasSlot(automation, Date.parse(run.slotAt)))
+    (Date.parse(run.slotAt) > now()
+      ? records.hasSlot(automation, Date.parse(run.slotAt))
+      : run.slotAt > (automation.autopilot?.consentAt ?? ''))
 
   function approvalsOf(automation: Automation): ApprovalItem[] {
     const { id, name, workspaceId, channels, autopilot } = automation

@@ -1315,6 +1315,16 @@ test('a draft whose post its owner planned and then threw away waits for them, t
   expect((await ask('GET', '/approvals')).body.approvals).toMatchObject([{ draftId, delivery: 'approval' }])
 })
 
+test('what was missed before its owner agreed to automatic posting is no trouble of that', async () => {
+  saveAutomation({ schedule: { times: ['09:00'] } })
+  server.schedulePass()
+  await server.processPass()
+  clock = Date.parse(runsOf()[0]!.slotAt) + hour
+  await ask('POST', '/au-1/autopilot', { enabled: true, autopilotConsent: true })
+  expect((await ask('GET', '/approvals')).body.approvals).toMatchObject([{ delivery: 'approval' }])
+  expect((await ask('GET', '/autopilot?runner=a')).body.items).toEqual([])
+})
+
 test('a draft about a brand goes out by itself, though the brand has another name since', async () => {
   const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
   const topics = { mode: 'ai', list: [], theme: 'Luna' }

@@ -186,7 +186,7 @@ export function ReviewAside({ editor, slides, onOpenDraft }: ReviewAsideProps): 
   const needsKey = aiKeyStatus(setup, { images: value.images === 'ai' }) === 'missing'
   return (
     <>
-      <h3>{t('So sieht der nächste Entwurf aus')}</h3>
+      <h3>{t(slides.length > 0 ? 'So sieht der nächste Entwurf aus' : 'Nächster Entwurf')}</h3>
       {slides.length > 0 && (
         <ol className="automation-minis">
           {slides.slice(0, 3).map((slide, index) => (
