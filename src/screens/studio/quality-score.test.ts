@@ -46,9 +46,9 @@ test('without a hook text nothing else of the first slide counts', () => {
 })
 
 test('pictures and first words that repeat are named once', () => {
-  const deck = ['Eins', 'Dann a', 'Dann b', 'Dann c'].map((title) => slide(title, { image: '/media/a.png' }))
+  const deck = ['Eins', 'Dann a', 'dann b', 'Dann c'].map((title) => slide(title, { image: '/media/a.png' }))
   const { variety } = rate(deck).quality.scores
-  expect(variety.findings.map(({ values }) => values)).toEqual([{ a: 1, b: 2 }, { word: 'dann' }])
+  expect(variety.findings.map(({ values }) => values)).toEqual([{ a: 1, b: 2 }, { word: 'Dann' }])
   expect(rate(deck.slice(0, 2)).quality.scores.variety.status).toBe('na')
 })
 

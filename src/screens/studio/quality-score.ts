@@ -149,17 +149,17 @@ function varietyScore(input: QualityInput): Rated {
 
   const openers = slides.map(({ title }) =>
     plainText(title)
-      .toLowerCase()
       .split(/[\s:,.!?–-]+/)
       .find(Boolean),
   )
-  const words = openers.slice(1).filter((word) => word !== undefined)
+  const words = openers.slice(1).flatMap((opener) => opener?.toLowerCase() ?? [])
   const distinctOpeners = shareOfDistinct(words)
   if (distinctOpeners < 0.6) {
     const times = (word: string) => words.filter((other) => other === word).length
     const word = words.reduce((most, other) => (times(other) > times(most) ? other : most))
     const label = 'Mehrere Slides beginnen mit „{word}“. Fang sie unterschiedlich an.'
-    findings.push(onSlide(openers.indexOf(word, 1), label, { word }))
+    const first = openers.findIndex((opener, index) => index > 0 && opener?.toLowerCase() === word)
+    findings.push(onSlide(first, label, { word: openers[first]! }))
   }
 
   const lengths = slides.map((slide) => countWords(textOf(slide)))
