@@ -170,6 +170,15 @@ export function createPublisher({
     Boolean(startedAt) &&
     video.history().some((work) => work.publicationId === id && isBeforeUpload(work))
 
+  /** Names the film of its slideshow as it is now, where a video of it has yet to go out. */
+  function presentFilm(publication: StoredPublication): string | null {
+    const { youtubeEnabled, startedAt, instagramMediaType, draftId } = publication
+    const hasShort = youtubeEnabled === true && (!startedAt || holdsShort(publication))
+    const hasReel = instagramMediaType === 'reel' && claimedChannels(publication).includes('instagram')
+    const draft = hasShort || hasReel ? publications.draft(draftId) : null
+    return (draft && video.postedFilm(draft)) ?? null
+  }
+
   const isShortReleased = (post: StoredPublication) =>
     video
       .history()
@@ -453,6 +462,7 @@ export function createPublisher({
         scheduleMode: isAutomatic ? 'auto-at-slot' : 'review-at-due-time',
         wantedAt: null,
         resumedHash: publications.presentHash(publication),
+        resumedFilm: presentFilm(publication),
         // Whoever has sent its Short since the stop wants it out.
         ...(isShortReleased(publication) && { cancelledAt: null }),
       }
