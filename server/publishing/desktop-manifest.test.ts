@@ -141,6 +141,27 @@ test.each([
   },
 )
 
+test('a stopped reel that was planned with its earlier film gives way once the new one is planned', async () => {
+  const request = await aReviewedRequest({ channels: ['instagram'], instagramMediaType: 'reel' })
+  const plan = (id: string) => {
+    const { reviewToken } = room.store.get<StoredPublication>('publication', id)!
+    const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
+    room.publisher.schedule(id, { reviewToken, scheduledAt, mode: 'auto-at-slot' })
+  }
+  const stopped = await room.publisher.prepare(request)
+  room.claim(stopped)
+  room.publisher.abandonDesktop(stopped.id, { workspaceId: 'main' })
+  film = 'second:'
+  plan(stopped.id)
+  const captions = { instagram: `${(request.captions as { instagram: string }).instagram} Jetzt mit Musik.` }
+  const corrected = await room.publisher.prepare({ ...request, captions })
+  plan(corrected.id)
+  expect(room.store.get('publication', stopped.id)).toMatchObject({
+    status: 'blocked',
+    replacedBy: corrected.id,
+  })
+})
+
 test('a reel waits for its video, whatever becomes of the film, gets a copy of its own and credits the music', async () => {
   const publication = await room.publisher.prepare(
     await aReviewedRequest({ channels: ['instagram'], instagramMediaType: 'reel' }),
