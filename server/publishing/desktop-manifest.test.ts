@@ -7,16 +7,23 @@ import type { DesktopClaim, PhotoManifest, ReelManifest } from '../../src/models
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import { aReviewedRequest, openPublishingRoom, type PublishingRoom } from '../../tests/support/publishing.ts'
 import { openPostFacts } from './post-facts.ts'
-import { type RenderedVideo, withoutVideo } from './video-services.ts'
+import { type RenderedVideo, type VideoWorkRecord, withoutVideo } from './video-services.ts'
 
 let room: PublishingRoom
 let rendered: RenderedVideo | null
 let film: string
+let works: VideoWorkRecord[]
 beforeEach(async () => {
   rendered = null
   film = 'first:'
+  works = []
   room = await openPublishingRoom({
-    video: { ...withoutVideo, renderedVideo: async () => rendered, postedFilm: () => film },
+    video: {
+      ...withoutVideo,
+      renderedVideo: async () => rendered,
+      postedFilm: () => film,
+      history: () => works,
+    },
   })
 })
 afterEach(() => room.close())
@@ -103,6 +110,56 @@ test('a reel that had stopped, or is to be sent once more, says that its film ha
   const isOut = { ...room.store.get<StoredPublication>('publication', id)!, status: 'published' as const }
   const shown = openPostFacts([isOut], { ...room.publisher, ...sources }, new Set())
   expect(shown.get(id)).toEqual({ isEarlierFilm: true })
+})
+
+test.each([
+  { rest: 'a reel', instagramMediaType: 'reel', short: null, waits: true },
+  { rest: 'a carousel with its Short', instagramMediaType: 'carousel', short: 'waiting-social', waits: true },
+  {
+    rest: 'a carousel whose Short is out',
+    instagramMediaType: 'carousel',
+    short: 'published',
+    waits: false,
+  },
+])(
+  'what had stopped and was given a time: $rest waits for its owner once its film is edited: $waits',
+  async ({ instagramMediaType, short, waits }) => {
+    const request = await aReviewedRequest({ channels: ['instagram'], instagramMediaType })
+    const { id, reviewToken } = await room.publisher.prepare(request)
+    room.claim({ id, reviewToken })
+    room.publisher.abandonDesktop(id, { workspaceId: 'main' })
+    const stopped = room.store.get<StoredPublication>('publication', id)!
+    room.store.put('publication', { ...stopped, youtubeEnabled: short !== null })
+    works = short ? [{ publicationId: id, status: short } as VideoWorkRecord] : []
+    const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
+    room.publisher.schedule(id, { reviewToken: stopped.reviewToken, scheduledAt, mode: 'auto-at-slot' })
+    expect(room.publisher.isStillReviewed(id)).toBe(true)
+    film = 'second:'
+    expect(room.publisher.isStillReviewed(id)).toBe(!waits)
+    film = 'first:'
+    expect(room.publisher.isStillReviewed(id)).toBe(true)
+  },
+)
+
+test('a stopped reel that was planned with its earlier film gives way once the new one is planned', async () => {
+  const request = await aReviewedRequest({ channels: ['instagram'], instagramMediaType: 'reel' })
+  const plan = (id: string) => {
+    const { reviewToken } = room.store.get<StoredPublication>('publication', id)!
+    const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
+    room.publisher.schedule(id, { reviewToken, scheduledAt, mode: 'auto-at-slot' })
+  }
+  const stopped = await room.publisher.prepare(request)
+  room.claim(stopped)
+  room.publisher.abandonDesktop(stopped.id, { workspaceId: 'main' })
+  film = 'second:'
+  plan(stopped.id)
+  const captions = { instagram: `${(request.captions as { instagram: string }).instagram} Jetzt mit Musik.` }
+  const corrected = await room.publisher.prepare({ ...request, captions })
+  plan(corrected.id)
+  expect(room.store.get('publication', stopped.id)).toMatchObject({
+    status: 'blocked',
+    replacedBy: corrected.id,
+  })
 })
 
 test('a reel waits for its video, whatever becomes of the film, gets a copy of its own and credits the music', async () => {

@@ -106,8 +106,10 @@ export function createPublicationStore(
     channels: readonly SlideshowChannelId[],
   ): ListedPublication['slideshow'] {
     const current = currentDraft(publication)
-    const { resumedHash } = publication
-    const isChangedSince = Boolean(resumedHash) && resumedHash !== presentHash(publication)
+    const { resumedHash, resumedFilm } = publication
+    const isChangedSince =
+      Boolean(resumedHash) &&
+      (resumedHash !== presentHash(publication) || !isPresentFilm(resumedFilm, current))
     if (isFixed(publication, channels) && !isChangedSince) return undefined
     if (!current || current.trashedAt) return 'away'
     const isSame =
@@ -140,8 +142,11 @@ export function createPublicationStore(
     if (!filmName || !hasVideo(publication)) return true
     // Planned on a phone, it goes without the film from the start.
     if (!videoProject && hadOwnFilm(filmName)) return true
-    return isSamePostedFilm(filmName, postedFilm(current) ?? filmName)
+    return isPresentFilm(filmName, current)
   }
+
+  const isPresentFilm = (name: string | null | undefined, current: Draft | undefined) =>
+    !name || !current || isSamePostedFilm(name, postedFilm(current) ?? name)
 
   return {
     find,

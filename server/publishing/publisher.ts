@@ -170,6 +170,15 @@ export function createPublisher({
     Boolean(startedAt) &&
     video.history().some((work) => work.publicationId === id && isBeforeUpload(work))
 
+  /** Names the film of its slideshow as it is now, where a video of it has yet to go out. */
+  function presentFilm(publication: StoredPublication): string | null {
+    const { youtubeEnabled, startedAt, instagramMediaType, draftId } = publication
+    const hasShort = youtubeEnabled === true && (!startedAt || holdsShort(publication))
+    const hasReel = instagramMediaType === 'reel' && claimedChannels(publication).includes('instagram')
+    const draft = hasShort || hasReel ? publications.draft(draftId) : null
+    return (draft && video.postedFilm(draft)) ?? null
+  }
+
   const isShortReleased = (post: StoredPublication) =>
     video
       .history()
@@ -262,9 +271,11 @@ export function createPublisher({
       status === 'scheduled' ? channels?.[channel] !== undefined : mayBeOut(channels?.[channel])
     /** Else the same slides keep their time, should it turn out that nothing was sent. */
     const isCertain = ({ status }: StoredPublication) => status === 'published' || status === 'scheduled'
-    /** What had stopped may be planned as it was reviewed, although its slides have been edited since. */
+    /** What had stopped may be planned as it was reviewed, although its slides or film have been edited since. */
     const isCorrectedBy = (post: StoredPublication, preview: StoredPublication) =>
-      preview.resumeImmutable === true && !post.deletionReport && publications.isEarlierVersion(preview)
+      preview.resumeImmutable === true &&
+      !post.deletionReport &&
+      (publications.isEarlierVersion(preview) || publications.isEarlierFilm(preview))
     const replacementOf = (preview: StoredPublication) =>
       byDraft.get(preview.draftId)?.find(
         (post) =>
@@ -453,6 +464,7 @@ export function createPublisher({
         scheduleMode: isAutomatic ? 'auto-at-slot' : 'review-at-due-time',
         wantedAt: null,
         resumedHash: publications.presentHash(publication),
+        resumedFilm: presentFilm(publication),
         // Whoever has sent its Short since the stop wants it out.
         ...(isShortReleased(publication) && { cancelledAt: null }),
       }

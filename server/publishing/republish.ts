@@ -303,6 +303,7 @@ function republished(
     resumeImmutable,
     resumeChannels,
     resumedHash,
+    resumedFilm,
     trashedAt,
     recoveryDesktopTokenHash,
     lastDesktopEvent,

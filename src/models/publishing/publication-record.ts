@@ -113,6 +113,8 @@ export interface StoredPublication extends Omit<Publication, 'accountTargets' | 
   resumeImmutable?: boolean | null
   /** The slideshow as it looked when the post got its time. A change since then also holds up what is sent as reviewed. */
   resumedHash?: string | null
+  /** The same of its film, where a video of it had yet to go out. */
+  resumedFilm?: string | null
   /** Recognises late results of a run that was cut off. */
   recoveryDesktopTokenHash?: string | null
   recoveryPreviousStatus?: string
