@@ -14,6 +14,7 @@ import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Field } from '../../kit/Field.tsx'
+import { pauseInWriting } from '../../kit/occupied.ts'
 import { useIsShown } from '../../kit/use-problem.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
@@ -63,6 +64,8 @@ export function BrandWebsiteFill({
       (found) => () => setAnalysis(found),
       (reason) => () => setError(messageOf(reason)),
     )
+    // Slow websites leave time to write in the other fields: the rest of the sentence would be lost in the dialog.
+    if (!row.current?.contains(document.activeElement)) await pauseInWriting()
     if (!isShown.current) return
     unseenWebsites.delete(brandId)
     outcome()

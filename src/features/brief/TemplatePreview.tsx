@@ -4,7 +4,7 @@ import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { DraftArtwork } from '../../kit/DraftArtwork.tsx'
 import type { SlideFormat } from '../../models/decks/slide-format.ts'
 import type { TemplateReference } from '../../models/drafts/template-reference.ts'
-import { withPhoto } from '../../models/slide/photo-crop.ts'
+import { dealPhotos } from '../../models/slide/photo-crop.ts'
 import { templatePreviewDeck } from '../starter/template-preview-deck.ts'
 import type { PreviewDeck } from '../templates/format-preview.ts'
 
@@ -45,10 +45,7 @@ export function TemplatePreview({
     }
   }, [kind, id, formats, language, hook])
   if (!deck) return null
-  const shown = {
-    ...deck,
-    slides: deck.slides.map((slide, index) => withPhoto(slide, photos[index % photos.length] ?? slide.image)),
-  }
+  const shown = photos.length > 0 ? { ...deck, slides: deck.slides.map(dealPhotos(photos)) } : deck
   return (
     <section className="create-preview" aria-labelledby={titleId}>
       <header className="create-preview-head">

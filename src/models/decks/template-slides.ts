@@ -4,7 +4,7 @@ import { clamp } from '../core/numbers.ts'
 import { oneLine } from '../core/text.ts'
 import { isDarkInk, relativeLuminance } from '../design-check/contrast.ts'
 import { inLanguage } from '../slide/hyphenation.ts'
-import { hasWholePhoto, showsPhoto, withPhoto } from '../slide/photo-crop.ts'
+import { dealPhotos, hasWholePhoto } from '../slide/photo-crop.ts'
 import type { Slide, SlideDesign, TextRole } from '../slide/slide-types.ts'
 import { budgetDeckText, countWords, GENERATED_TEXT_BUDGET } from '../slide/text-budget.ts'
 import { fitDesignToSafeArea, GENERATED_TEXT_AREA } from '../slide/text-placement.ts'
@@ -142,10 +142,7 @@ interface NewDeck {
 
 export function templateSlides({ look, texts, photos, language, closing }: NewDeck): Slide[] {
   const { titleOnly, limits } = look
-  let dealt = 0
-  /** Slides of text alone leave the photos to the others. */
-  const withNextPhoto = (slide: LookSlide): LookSlide =>
-    withPhoto(slide, showsPhoto(slide) ? (photos[dealt++ % photos.length] ?? '') : '')
+  const withNextPhoto = dealPhotos(photos)
   const short = budgetDeckText(
     texts.map(({ title, body }) => ({ title: lineOf(title), body: titleOnly ? '' : lineOf(body) })),
     { language, titleOnly, limits: (_, index) => (index === 0 ? limits.hook : limits.body) },

@@ -50,6 +50,13 @@ export function withPhoto<Slide extends { image: string; design?: SlideDesign | 
 export const showsPhoto = ({ design }: { design?: SlideDesign | null }): boolean =>
   design?.imagePlacement !== 'none'
 
+/** Gives slides photos in turn. Those of text alone leave them to the others. */
+export function dealPhotos(photos: readonly string[]) {
+  let dealt = 0
+  return <Slide extends { image: string; design?: SlideDesign | null }>(slide: Slide): Slide =>
+    withPhoto(slide, showsPhoto(slide) ? (photos[dealt++ % photos.length] ?? '') : '')
+}
+
 /**
  * Whether the photo fills the slide, uncropped. New texts are made readable on such photos alone: everywhere else,
  * they need the colours that were chosen for what they stand on.

@@ -151,8 +151,8 @@ export function BrandSettingsForm({
       </div>
       <BrandWebsiteFill
         key={brand.website}
-        // Its language here is that of the open draft.
-        current={{ ...brand, language: brand.brandLanguage }}
+        // What was typed would be replaced, too. The brand's language here is that of the open draft.
+        current={{ ...brand, ...fields, language: brand.brandLanguage }}
         onApply={async (patch) => {
           setError('')
           await onSave(patch)

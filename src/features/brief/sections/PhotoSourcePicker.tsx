@@ -253,14 +253,19 @@ export function PhotoSourcePicker(props: PhotoSourcePickerProps): JSX.Element {
               {t(uploading ? 'Bilder werden hochgeladen' : 'Noch keine Fotos in dieser Sammlung.')}
             </p>
           ) : (
-            <ol className="brief-chosen-photos" aria-label={t('Fotos pro Slide')}>
-              {slidePhotos(collectionPhotoOrder(chosen.items, chosen.usage), slideCount).map((url, index) => (
-                <li key={index}>
-                  <ThumbnailImage src={url} sizes="48px" />
-                  <small>{index + 1}</small>
-                </li>
-              ))}
-            </ol>
+            // Which slides of a template have a photo, its preview shows.
+            !templateMode && (
+              <ol className="brief-chosen-photos" aria-label={t('Fotos pro Slide')}>
+                {slidePhotos(collectionPhotoOrder(chosen.items, chosen.usage), slideCount).map(
+                  (url, index) => (
+                    <li key={index}>
+                      <ThumbnailImage src={url} sizes="48px" />
+                      <small>{index + 1}</small>
+                    </li>
+                  ),
+                )}
+              </ol>
+            )
           )}
         </div>
       )}
