@@ -617,6 +617,21 @@ test('whoever tries again after a lost answer has agreed already: a no would lea
   expect(new Set(bodies.map(({ idempotencyKey }) => idempotencyKey)).size).toBe(1)
 })
 
+test('a step whose question could not be read is offered again, and asks its person then', async () => {
+  const automations = [{ id: 'a1', name: 'Krimis', delivery: 'autopilot' }]
+  answers['/api/automations'] = () => {
+    throw new AppError('Nicht erreichbar.', { details: { recovery: 'retry' } })
+  }
+  const step = vi.fn<ActionUi['step']>()
+  await run([['automation.pause', { id: 'a1' }]], () => true, undefined, undefined, step)
+  const { action, ...meant } = step.mock.lastCall![1].again as TriedAction
+  answers['/api/automations'] = () => ({ automations })
+  const consent = vi.fn(() => false)
+  await run([[action.type, action.args]], consent, undefined, undefined, undefined, undefined, meant)
+  expect(consent).toHaveBeenCalledOnce()
+  expect(sent).toEqual([])
+})
+
 test('an automation that is made while a dialog is open counts as made, and leaves the dialog open', async () => {
   const stays = vi.fn(async () => false)
   leave.push(enterModalStack(document.createElement('div'), stays))

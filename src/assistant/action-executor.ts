@@ -207,6 +207,8 @@ export async function runAgentActions(
         throw new AppError('Automationen posten nur auf TikTok, Instagram und YouTube.')
       }
       if (isForGoneSlides(action)) throw changedMeanwhile()
+      // What its question would say may be out of reach, too.
+      again = { action, brand, slideshow: openSlideshow() ?? meant, slideKeys: numbered }
       const mayRun = isAgreed || (await isAllowed({ type, args }))
       ui.step(index, { state: 'running' })
       requirePlace(action)
