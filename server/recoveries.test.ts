@@ -1,5 +1,7 @@
-import { expect, test } from 'vitest'
-import { createRecoveries } from './recoveries.ts'
+import { expect, test, vi } from 'vitest'
+import type { Domains } from './compose.ts'
+import type { ServiceCore } from './core/service-core.ts'
+import { createRecoveries, startUpRepairs } from './recoveries.ts'
 
 test('what the others build on is repaired before them, also where the disk refuses it at first', async () => {
   const done: string[] = []
@@ -21,4 +23,27 @@ test('what the others build on is repaired before them, also where the disk refu
   expect(await recoveries.run()).toBeUndefined()
   expect(done).toEqual(['sent posts', 'plans'])
   expect(recoveries.areDone()).toBe(true)
+})
+
+test('in a copy of the library, nothing says that a post was not sent before its disk has taken that it may be out', async () => {
+  const holdBack = vi.fn().mockImplementationOnce(() => {
+    throw Object.assign(new Error('disk full'), { code: 'ENOSPC' })
+  })
+  const recover = vi.fn()
+  const domains = {
+    creation: { holdBack() {} },
+    stickers: { holdBack() {} },
+    planning: { holdBack },
+    mobile: { async stop() {} },
+    publishing: { recover },
+    research: {},
+    youtube: {},
+  } as unknown as Domains
+  const core = { libraryAge: { isOlderCopy: () => true, accept() {} } } as unknown as ServiceCore
+  const both = startUpRepairs(core, domains).filter(({ failure }) => /older copy|publications/.test(failure))
+  const repairs = createRecoveries(both)
+  await repairs.run()
+  expect(recover).not.toHaveBeenCalled()
+  await repairs.run()
+  expect(recover).toHaveBeenCalledOnce()
 })

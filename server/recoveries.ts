@@ -27,6 +27,8 @@ export function startUpRepairs(
     { failure: 'Sent posts not compared with the library:', run: publishing.recallSentPosts, isFirst: true },
     {
       failure: 'Plans and work of an older copy of the library not held back:',
+      // The repair of interrupted posts would say that nothing was sent.
+      isFirst: true,
       async run() {
         if (!libraryAge.isOlderCopy()) return undefined
         creation.holdBack()
