@@ -1452,6 +1452,17 @@ test.each([
   expect(app.get().draft.topic).toBe('')
 })
 
+test('a stopped slideshow that goes on after all takes its idea out of the next one', async () => {
+  const stopped = { job: { id: 'c1', idea: 'Bird calls', status: 'cancelled' } }
+  service['public-adapt?jobId=c1'] = () => stopped
+  service['public-adapt'] = () => ({ job: { ...stopped.job, status: 'pending' } })
+  app.creationJob.adopt(stopped)
+  await app.commands.createPost()
+  await app.commands.retryCreation('c1')
+  await app.commands.createPost()
+  expect(app.get().draft.topic).toBe('')
+})
+
 test('whoever turns to something else while their approval is stored has it built, and stays there', async () => {
   service['public-adapt'] = () => ({ job: { id: 'c1', status: 'pending' } })
   await app.commands.createPost('Bird calls')

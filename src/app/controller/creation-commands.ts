@@ -53,6 +53,13 @@ export function createCreationCommands(app: AppController): CreationCommands {
     )
   }
 
+  /** From here on the service has the idea, though it may stand in a brief again. */
+  function leaveToService(request: JsonRecord): void {
+    const { draft } = app.get()
+    if (isSameIdea(draft.topic, request.idea)) changeDraft(app, draft.editor, { briefTouched: false })
+    dropBuilt(request)
+  }
+
   /** Whoever turns to another one before would miss the answer to the last, whose idea is then offered, and paid for, again. */
   async function lastIsSent(): Promise<void> {
     while (creationJob.getState().submitting) {
@@ -146,10 +153,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
     if (!request.storyboardId || isSeen) return false
     try {
       await beginCreation(request, app.workspace.id)
-      const { draft } = app.get()
-      // From here on the service has the idea.
-      if (isSameIdea(draft.topic, request.idea)) changeDraft(app, draft.editor, { briefTouched: false })
-      dropBuilt(request)
+      leaveToService(request)
       if (app.workspace.id !== activeWorkspaceId()) rememberView(app)
       keepOpenIdea(app)
     } catch (error) {
@@ -297,9 +301,10 @@ export function createCreationCommands(app: AppController): CreationCommands {
         ...(isOther && { remix: false, source: null }),
       })
       // The service knows the rest.
-      if (!(await creationJob.start({ jobId: id }))) {
-        commands.fail(new AppError(creationJob.getState().error))
-      }
+      const answer = await creationJob.start({ jobId: id })
+      if (!answer) return commands.fail(new AppError(creationJob.getState().error))
+      if (answer.job?.idea) leaveToService(answer.job)
+      keepOpenIdea(app)
     },
 
     async takeUpCreations([first, ...variants]) {
