@@ -1438,10 +1438,13 @@ test('whoever stops one of several variants can stop the others, too, although t
 
 test.each([
   { end: 'stopped', job: { status: 'cancelled' }, topic: 'Bird calls' },
-  { end: 'refused', job: { status: 'blocked' }, topic: 'Bird calls' },
+  { end: 'refused', job: { status: 'blocked' }, studioView: 'progress' as const, topic: 'Bird calls' },
+  { end: 'refused to an automation', job: { status: 'blocked' }, topic: '' },
   { end: 'stopped with some images', job: { status: 'cancelled', partialDraftId: 'd1' }, topic: '' },
-])('the next new slideshow after one that was $end begins with "$topic"', async ({ job, topic }) => {
+])('the next new slideshow after one that was $end begins with "$topic"', async (creation) => {
+  const { job, topic, studioView = 'editor' } = creation
   const followed = { job: { id: 'c1', idea: 'Bird calls', ...job } }
+  app.update((state) => ({ creation: { ...state.creation, studioView } }))
   service['public-adapt?jobId=c1'] = () => followed
   app.creationJob.adopt(followed)
   await app.commands.createPost()

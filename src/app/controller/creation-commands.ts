@@ -33,7 +33,7 @@ import type { AppController, CreationCommands } from './app-types.ts'
 import { draftBrand } from './brand-facts.ts'
 import { buildBody, creationBody } from './creation-requests.ts'
 import { rememberView } from './navigation-commands.ts'
-import { showStudio } from './studio-view.ts'
+import { isCreationWatched, showStudio } from './studio-view.ts'
 
 const TEXTS_FOLLOW = 'Texte für diese Slideshow entstehen gerade. Versuche es danach noch einmal.'
 const VARIANTS_QUEUED = '{count} weitere Varianten entstehen und landen unter Entwürfe.'
@@ -366,9 +366,11 @@ function isFollowing(app: AppController): boolean {
 }
 
 /** Of the creation that was followed last: refused, or stopped by its person, it is there to be changed. */
-function unmadeIdea({ creationJob }: AppController): string {
-  const { job } = creationJob.getState()
-  const { idea, draftId, partialDraftId, storyboardId } = recordOf(job)
+function unmadeIdea(app: AppController): string {
+  const { job } = app.creationJob.getState()
+  const { status, idea, draftId, partialDraftId, storyboardId } = recordOf(job)
+  // After a start, the service names whatever was refused last, also to an automation.
+  if (status !== 'cancelled' && !isCreationWatched(app)) return ''
   // A storyboard is offered anyway.
   return isOpenCreation(job) || draftId || partialDraftId || storyboardId ? '' : textForm(idea)
 }

@@ -8,16 +8,18 @@ test('whoever describes the brand while its website is read can finish, and sees
   vi.spyOn(window, 'fetch').mockImplementation(async (input) =>
     String(input).endsWith('analyze') ? answer.promise : Response.json({}),
   )
-  const brand = { brand: 'Loma', language: 'de', brandLanguage: 'de', contentLanguage: 'auto' }
+  const topics = ['Brot', 'Kuchen']
+  const brand = { brand: 'Loma', topics, language: 'de', brandLanguage: 'de', contentLanguage: 'auto' }
   await render(<BrandSettingsForm brand={brand} onSave={async () => {}} />)
   await page.getByRole('textbox', { name: 'Website' }).fill('https://loma.example')
   await page.getByRole('button', { name: 'Analysieren' }).click()
   const description = page.getByRole('textbox', { name: 'Für wen und wie es klingt' })
   await description.click()
   await userEvent.keyboard('Für alle, ')
-  answer.resolve(Response.json({ proposal: { benefit: 'Ein Laden.' } }))
+  answer.resolve(Response.json({ proposal: { benefit: 'Ein Laden.', topics: ['Tee'] } }))
   await new Promise((resolve) => setTimeout(resolve, 200))
   await userEvent.keyboard('die backen')
   await expect.element(description).toHaveValue('Für alle, die backen')
   await expect.element(page.getByText('Bisher: Für alle, die backen'), { timeout: 5000 }).toBeVisible()
+  await expect.element(page.getByText('Bisher: Brot, Kuchen', { exact: true })).toBeVisible()
 })

@@ -152,7 +152,7 @@ export function BrandSettingsForm({
       <BrandWebsiteFill
         key={brand.website}
         // What was typed would be replaced, too. The brand's language here is that of the open draft.
-        current={{ ...brand, ...fields, language: brand.brandLanguage }}
+        current={{ ...brand, ...fields, topics: listValue(fields.topics), language: brand.brandLanguage }}
         onApply={async (patch) => {
           setError('')
           await onSave(patch)
