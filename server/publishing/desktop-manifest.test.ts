@@ -116,6 +116,12 @@ test.each([
   { rest: 'a reel', instagramMediaType: 'reel', short: null, waits: true },
   { rest: 'a carousel with its Short', instagramMediaType: 'carousel', short: 'waiting-social', waits: true },
   {
+    rest: 'a carousel whose Short had failed before its upload',
+    instagramMediaType: 'carousel',
+    short: 'failed',
+    waits: true,
+  },
+  {
     rest: 'a carousel whose Short is out',
     instagramMediaType: 'carousel',
     short: 'published',
@@ -130,7 +136,9 @@ test.each([
     room.publisher.abandonDesktop(id, { workspaceId: 'main' })
     const stopped = room.store.get<StoredPublication>('publication', id)!
     room.store.put('publication', { ...stopped, youtubeEnabled: short !== null })
-    works = short ? [{ publicationId: id, status: short } as VideoWorkRecord] : []
+    works = short
+      ? [{ publicationId: id, status: short, failurePhase: 'before-upload' } as VideoWorkRecord]
+      : []
     const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
     room.publisher.schedule(id, { reviewToken: stopped.reviewToken, scheduledAt, mode: 'auto-at-slot' })
     expect(room.publisher.isStillReviewed(id)).toBe(true)

@@ -172,8 +172,10 @@ export function createPublisher({
 
   /** Names the film of its slideshow as it is now, where a video of it has yet to go out. */
   function presentFilm(publication: StoredPublication): string | null {
-    const { youtubeEnabled, startedAt, instagramMediaType, draftId } = publication
-    const hasShort = youtubeEnabled === true && (!startedAt || holdsShort(publication))
+    const { id, youtubeEnabled, instagramMediaType, draftId } = publication
+    // One that had failed before its upload goes out with its post.
+    const isShortOut = video.history().some((work) => work.publicationId === id && mayHaveLeft(work))
+    const hasShort = youtubeEnabled === true && !isShortOut
     const hasReel = instagramMediaType === 'reel' && claimedChannels(publication).includes('instagram')
     const draft = hasShort || hasReel ? publications.draft(draftId) : null
     return (draft && video.postedFilm(draft)) ?? null
