@@ -149,6 +149,13 @@ test.each([
   },
 )
 
+test('photos go to TikTok whatever becomes of the film, also where Instagram last got a reel', async () => {
+  const request = await aReviewedRequest({ channels: ['tiktok'], instagramMediaType: 'reel' })
+  const { id } = await room.publisher.prepare(request)
+  film = 'second:'
+  expect(room.publisher.isStillReviewed(id)).toBe(true)
+})
+
 test('a stopped reel that was planned with its earlier film gives way once the new one is planned', async () => {
   const request = await aReviewedRequest({ channels: ['instagram'], instagramMediaType: 'reel' })
   const plan = (id: string) => {
