@@ -73,19 +73,19 @@ export function createPublisher({
   /** What its record doesn't say of it. */
   function factsOf(publication: StoredPublication): SlideshowFacts {
     const hasStopped = publication.status === 'blocked' || publication.status === 'uncertain'
-    const hasEarlierTexts = publications.hasEarlierTexts(publication)
-    return {
-      ...slideshowFacts(publication, hasStopped),
-      ...versionOf(publication),
-      ...(hasEarlierTexts && { hasEarlierTexts }),
-    }
+    return { ...slideshowFacts(publication, hasStopped), ...versionOf(publication) }
   }
 
   /** Whether something that its owner has edited since would go out as it was. */
   function versionOf(publication: StoredPublication): VersionFacts {
     const isEarlierVersion = publications.isEarlierVersion(publication)
     const isEarlierFilm = publications.isEarlierFilm(publication)
-    return { ...(isEarlierVersion && { isEarlierVersion }), ...(isEarlierFilm && { isEarlierFilm }) }
+    const hasEarlierTexts = publications.hasEarlierTexts(publication)
+    return {
+      ...(isEarlierVersion && { isEarlierVersion }),
+      ...(isEarlierFilm && { isEarlierFilm }),
+      ...(hasEarlierTexts && { hasEarlierTexts }),
+    }
   }
 
   function slideshowFacts(publication: StoredPublication, hasStopped: boolean): SlideshowFacts {
