@@ -116,6 +116,12 @@ test.each([
   { rest: 'a reel', instagramMediaType: 'reel', short: null, waits: true },
   { rest: 'a carousel with its Short', instagramMediaType: 'carousel', short: 'waiting-social', waits: true },
   {
+    rest: 'a carousel whose Short had failed before its upload',
+    instagramMediaType: 'carousel',
+    short: 'failed',
+    waits: true,
+  },
+  {
     rest: 'a carousel whose Short is out',
     instagramMediaType: 'carousel',
     short: 'published',
@@ -130,7 +136,9 @@ test.each([
     room.publisher.abandonDesktop(id, { workspaceId: 'main' })
     const stopped = room.store.get<StoredPublication>('publication', id)!
     room.store.put('publication', { ...stopped, youtubeEnabled: short !== null })
-    works = short ? [{ publicationId: id, status: short } as VideoWorkRecord] : []
+    works = short
+      ? [{ publicationId: id, status: short, failurePhase: 'before-upload' } as VideoWorkRecord]
+      : []
     const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
     room.publisher.schedule(id, { reviewToken: stopped.reviewToken, scheduledAt, mode: 'auto-at-slot' })
     expect(room.publisher.isStillReviewed(id)).toBe(true)
@@ -140,6 +148,13 @@ test.each([
     expect(room.publisher.isStillReviewed(id)).toBe(true)
   },
 )
+
+test('photos go to TikTok whatever becomes of the film, also where Instagram last got a reel', async () => {
+  const request = await aReviewedRequest({ channels: ['tiktok'], instagramMediaType: 'reel' })
+  const { id } = await room.publisher.prepare(request)
+  film = 'second:'
+  expect(room.publisher.isStillReviewed(id)).toBe(true)
+})
 
 test('a stopped reel that was planned with its earlier film gives way once the new one is planned', async () => {
   const request = await aReviewedRequest({ channels: ['instagram'], instagramMediaType: 'reel' })

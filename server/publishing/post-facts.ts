@@ -7,9 +7,8 @@ const openStatuses: readonly string[] = ['ready', 'scheduled', 'blocked', 'uncer
 
 export type PlannedTimes = ReadonlyMap<string, PlannedTime>
 /** What became of the slideshow of a post. */
-export type VersionFacts = Pick<ListedPublication, 'isEarlierVersion' | 'isEarlierFilm'>
-export type SlideshowFacts = Pick<ListedPublication, 'slideshow' | 'takenChannels' | 'hasEarlierTexts'> &
-  VersionFacts
+export type VersionFacts = Pick<ListedPublication, 'isEarlierVersion' | 'isEarlierFilm' | 'hasEarlierTexts'>
+export type SlideshowFacts = Pick<ListedPublication, 'slideshow' | 'takenChannels'> & VersionFacts
 export type PostFacts = SlideshowFacts & Pick<ListedPublication, 'planned' | 'signedOut' | 'shortExchanged'>
 
 export interface FactSources {

@@ -24,8 +24,10 @@ export async function warmPublicationMusic(video: VideoServices, input: JsonReco
 export function hasVideo({
   youtubeEnabled,
   instagramMediaType,
-}: Pick<StoredPublication, 'youtubeEnabled' | 'instagramMediaType'>): boolean {
-  return youtubeEnabled === true || instagramMediaType === 'reel'
+  channels,
+}: Pick<StoredPublication, 'youtubeEnabled' | 'instagramMediaType' | 'channels'>): boolean {
+  // Its format is also noted where nothing goes to Instagram.
+  return youtubeEnabled === true || (instagramMediaType === 'reel' && Boolean(channels?.instagram))
 }
 
 /** Hands the video work over. What goes wrong there is stored and shown, and never fails the caller. */

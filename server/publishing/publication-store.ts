@@ -13,6 +13,7 @@ import type { DocumentStore } from '../core/document-store.ts'
 import type { CopyState } from './copy/publish-copy.ts'
 import { normalizePublishCopy, PUBLISH_COPY_FIELDS, type PublishCopy } from './copy/publish-copy-rules.ts'
 import { hasVideo } from './publication-glue.ts'
+import { versionSince } from './short-since.ts'
 import type { VideoServices } from './video-services.ts'
 
 /**
@@ -176,9 +177,10 @@ export function createPublicationStore(
     },
     copyOf,
     hasEarlierTexts(publication) {
-      const { draftId, createdAt, captions, tiktokTitle, channels } = publication
+      const { draftId, captions, tiktokTitle, channels } = publication
       const typed = copyStateOf(draftId)?.typed
-      const written = PUBLISH_COPY_FIELDS.filter((field) => (typed?.[field]?.at ?? 0) > Date.parse(createdAt))
+      const reviewedAt = Date.parse(versionSince(publication, all()))
+      const written = PUBLISH_COPY_FIELDS.filter((field) => (typed?.[field]?.at ?? 0) > reviewedAt)
       const copy = written.length > 0 && copyOf(draftId)
       if (!copy) return false
       const isOther = (channel: 'tiktok' | 'instagram') =>

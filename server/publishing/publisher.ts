@@ -73,19 +73,19 @@ export function createPublisher({
   /** What its record doesn't say of it. */
   function factsOf(publication: StoredPublication): SlideshowFacts {
     const hasStopped = publication.status === 'blocked' || publication.status === 'uncertain'
-    const hasEarlierTexts = publications.hasEarlierTexts(publication)
-    return {
-      ...slideshowFacts(publication, hasStopped),
-      ...versionOf(publication),
-      ...(hasEarlierTexts && { hasEarlierTexts }),
-    }
+    return { ...slideshowFacts(publication, hasStopped), ...versionOf(publication) }
   }
 
   /** Whether something that its owner has edited since would go out as it was. */
   function versionOf(publication: StoredPublication): VersionFacts {
     const isEarlierVersion = publications.isEarlierVersion(publication)
     const isEarlierFilm = publications.isEarlierFilm(publication)
-    return { ...(isEarlierVersion && { isEarlierVersion }), ...(isEarlierFilm && { isEarlierFilm }) }
+    const hasEarlierTexts = publications.hasEarlierTexts(publication)
+    return {
+      ...(isEarlierVersion && { isEarlierVersion }),
+      ...(isEarlierFilm && { isEarlierFilm }),
+      ...(hasEarlierTexts && { hasEarlierTexts }),
+    }
   }
 
   function slideshowFacts(publication: StoredPublication, hasStopped: boolean): SlideshowFacts {
@@ -172,8 +172,10 @@ export function createPublisher({
 
   /** Names the film of its slideshow as it is now, where a video of it has yet to go out. */
   function presentFilm(publication: StoredPublication): string | null {
-    const { youtubeEnabled, startedAt, instagramMediaType, draftId } = publication
-    const hasShort = youtubeEnabled === true && (!startedAt || holdsShort(publication))
+    const { id, youtubeEnabled, instagramMediaType, draftId } = publication
+    // One that had failed before its upload goes out with its post.
+    const isShortOut = video.history().some((work) => work.publicationId === id && mayHaveLeft(work))
+    const hasShort = youtubeEnabled === true && !isShortOut
     const hasReel = instagramMediaType === 'reel' && claimedChannels(publication).includes('instagram')
     const draft = hasShort || hasReel ? publications.draft(draftId) : null
     return (draft && video.postedFilm(draft)) ?? null

@@ -34,7 +34,7 @@ export const isSameShort = (a: StoredPublication, b: StoredPublication): boolean
   sameSlides(a, b) && a.videoProject?.planHash === b.videoProject?.planHash
 
 /** Since when a version of the slideshow exists: sending it again makes it no newer. */
-function versionSince(post: StoredPublication, posts: readonly StoredPublication[]): string {
+export function versionSince(post: StoredPublication, posts: readonly StoredPublication[]): string {
   const sourceId = post.republishOf ?? post.recreateOf
   const source = posts.find(({ id }) => id === sourceId)
   return source ? versionSince(source, posts) : post.createdAt

@@ -183,6 +183,9 @@ function Choice({
         </p>
       )}
       {isEarlier && <p className="post-again-note">{t('Dieser Beitrag zeigt noch die frühere Version.')}</p>}
+      {job.hasEarlierTexts && (
+        <p className="post-again-note">{t('Diesem Beitrag fehlt deine letzte Textänderung.')}</p>
+      )}
       {visible && unseen.length > 0 && (
         <ErrorBanner
           tone="warning"

@@ -387,10 +387,15 @@ test.each(rows)('a post that is $state: $button', async ({ button, stands, ...st
   expect(postSteps(now), 'offered next').not.toEqual(state.offers)
 })
 
-test('a post that was refused goes on with its own texts, and says when others were written since', async () => {
+test('a post that was refused goes on, or out once more, with its own texts, and says when others were written since', async () => {
   const refused = { state: 'refused', sent: ['refused', 'refused'], offers: [], after: {} } as const
   expect(await reach(refused)).not.toHaveProperty('hasEarlierTexts')
-  expect(await reach({ ...refused, since: rewrite })).toHaveProperty('hasEarlierTexts', true)
+  const post = await reach({ ...refused, since: rewrite })
+  expect(post).toHaveProperty('hasEarlierTexts', true)
+  await press(post, 'again')
+  const posts = await readPublicationHistory({ force: true })
+  const repeated = posts.find(({ republishOf }) => republishOf === post.id)
+  expect(repeated).toMatchObject({ status: 'published', hasEarlierTexts: true })
 })
 
 test('a planned post lacks nothing that was written for another channel', async () => {
