@@ -233,7 +233,7 @@ test('post texts that nobody is writing any more are shown as interrupted', () =
   })
 })
 
-test('a slideshow that was cut off before it had a draft waits for its owner, however late they come back', () => {
+test('a slideshow that was cut off or stopped before it had a draft waits for its owner, however late they come back', () => {
   const aWeekAgo = { status: 'blocked', updatedAt: minutesAgo(7 * 24 * 60) }
   const items = feed({
     'adaptation-job': [
@@ -241,11 +241,11 @@ test('a slideshow that was cut off before it had a draft waits for its owner, ho
       { ...aWeekAgo, id: 'in its draft', draftId: 'd1' },
       { ...aWeekAgo, id: 'in its progress so far', partialDraftId: 'd2' },
       { ...aWeekAgo, id: 'tried again', automation: { runId: 'r1' } },
-      { ...aWeekAgo, id: 'stopped', status: 'cancelled' },
+      { ...aWeekAgo, id: 'c2', status: 'cancelled' },
     ],
     draft: [{ id: 'd1' }, { id: 'd2' }],
   })
-  expect(items.map(({ objectId }) => objectId)).toEqual(['c1'])
+  expect(items.map(({ objectId }) => objectId)).toEqual(['c1', 'c2'])
 })
 
 test('a full day shows the newest tickets', () => {

@@ -116,8 +116,7 @@ const workKinds: readonly WorkKind[] = [
     status: creationStatus,
     shows: (job, list) => !isDeletedForGood(job, list),
     // An automation tries again by itself.
-    lasts: ({ status, draftId, partialDraftId, automation }) =>
-      status === 'blocked' && !draftId && !partialDraftId && !automation,
+    lasts: ({ draftId, partialDraftId, automation }) => !draftId && !partialDraftId && !automation,
     read: (job, { readers, list }) => ({ ...readers.creation(job), isTold: isToldAgain(job, list) }),
   },
   { kind: 'sticker-job', label: 'Sticker', route: 'studio', status: stickerStatus },

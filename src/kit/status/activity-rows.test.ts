@@ -86,6 +86,13 @@ test('a failed search gives way to a newer one, a hidden notice comes back when 
   expect(sections({ items: failed, dismissed: ['a|running'] }).attention).toEqual(['job:a'])
 })
 
+test('what was stopped goes to the hidden notices after a day, for as long as the service tells of it', () => {
+  const items = [aSearch('new', 'cancelled', 23 * hours), aSearch('old', 'cancelled', 8 * 24 * hours)]
+  const { built, hidden } = sections({ items })
+  expect(built.recent.map(({ key }) => key)).toEqual(['job:new'])
+  expect(hidden).toEqual(['job:old'])
+})
+
 test('finished publications go after a day, unclear ones stay, hidden after three', () => {
   const publications = [
     aPublication('done', 'published', 25 * hours),

@@ -341,14 +341,15 @@ export function buildActivitySections({
 
   const running = inSection('running')
   const asking = inSection('attention')
+  const ended = inSection('recent')
+  /** What the service still tells of by then, its owner would find nowhere else. */
+  const isPast = ({ updatedAt }: ActivityRow) => now - updatedAt > dayMs
   const attention = asking.filter((row) => !isHidden(row))
   return {
     running,
     attention,
-    recent: inSection('recent')
-      .filter(({ updatedAt }) => now - updatedAt <= dayMs)
-      .slice(0, mostRecentRows),
-    hidden: asking.filter(isHidden),
+    recent: ended.filter((row) => !isPast(row)).slice(0, mostRecentRows),
+    hidden: [...asking.filter(isHidden), ...ended.filter(isPast)],
     all,
     // A planned post still has its place there when nobody is signed in to its account.
     tickets: [
