@@ -4,6 +4,7 @@ import { templatePreviewDeck } from '../../../features/starter/template-preview-
 import { normalizeCreatorOptions } from '../../../models/creator/creator-looks.ts'
 import { lookSampleSlide } from '../../../models/creator/preview-deck.ts'
 import type { SlideFormat } from '../../../models/decks/slide-format.ts'
+import { dealPhotos } from '../../../models/slide/photo-crop.ts'
 import type { Slide } from '../../../models/slide/slide-types.ts'
 
 interface PreviewWish {
@@ -26,9 +27,8 @@ async function automationPreviewSlides({ value, formats, hook, images }: Preview
       ? ({ kind: 'starter', id: starterId } as const)
       : null
   const deck = await templatePreviewDeck(template, { formats, language, hook })
-  const slides = (deck?.slides ?? []).map((slide, index) =>
-    images.length > 0 ? { ...slide, image: images[index % images.length]! } : slide,
-  )
+  const found = deck?.slides ?? []
+  const slides = images.length > 0 ? found.map(dealPhotos(images)) : found
   const [first, ...rest] = slides
   if (!first || value.images !== 'ai') return slides
   const creatorOptions = normalizeCreatorOptions(value.creatorOptions)
