@@ -18,6 +18,8 @@ export async function startNumbers(instagram: FakeInstagram, tiktok: FakeTikTok,
     origin: '',
     /** Who signs in to Instagram's numbers next. */
     handle: 'my.shop',
+    /** What accounts on Instagram are called now, by the name under which they signed in. */
+    renamed: {} as Record<string, string>,
     /** Of Instagram. */
     mood: undefined as MetricsMood,
     /** Codes of Instagram posts that were deleted there. */
@@ -39,10 +41,11 @@ export async function startNumbers(instagram: FakeInstagram, tiktok: FakeTikTok,
     // Each account has a token of its own.
     const handle = searchParams.get('access_token')?.replace('ig-1-', '') ?? numbers.handle
     if (searchParams.has('access_token')) searchParams.set('access_token', 'ig-1')
+    const name = numbers.renamed[handle] ?? handle
     const platform = createMetricsPlatforms()
     platform.moods.instagram = numbers.mood
     for (const { code: id, caption: title, at, ...post } of instagram.posts) {
-      if (post.handle !== handle || numbers.deleted.has(id)) continue
+      if (![handle, name].includes(post.handle) || numbers.deleted.has(id)) continue
       const views = viewsOf(title, Date.parse(at))
       const [reach, likes, comments, shares, saves] = [1.2, 12, 200, 90, 40].map((n) => Math.round(views / n))
       const publishedAt = at.replace(/\.\d+Z/, '.000Z')
@@ -56,7 +59,7 @@ export async function startNumbers(instagram: FakeInstagram, tiktok: FakeTikTok,
       .replace('"ig-1"', `"ig-1-${handle}"`)
       .replace(
         '"178414","username":"loma"',
-        `"178414${Buffer.from(handle).readUInt16BE()}","username":"${handle}"`,
+        `"178414${Buffer.from(handle).readUInt16BE()}","username":"${name}"`,
       )
     response.writeHead(answer.status, { 'Content-Type': 'application/json' }).end(told)
   })

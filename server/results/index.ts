@@ -94,6 +94,7 @@ export function createResults({
     providers,
     connectionOf: connections.forPlatform,
     needsSignIn: connections.needsSignIn,
+    takeName: connections.takeName,
     publications,
     detectBreakouts,
     now,

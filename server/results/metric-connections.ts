@@ -203,12 +203,16 @@ export function createMetricConnections({
   const signIn = createMetricsSignIn({ config, now, limitMs, complete })
 
   /** Told by whoever finds out. A login that was made anew meanwhile stays as it is. */
-  function needsSignIn({ workspaceId = '', platform, credentialId }: MetricConnection): void {
+  function note(
+    { workspaceId = '', platform, credentialId }: MetricConnection,
+    news: Partial<StoredConnection>,
+  ): void {
     const connection = stored(workspaceId, platform)
     if (connection && connection.credentialId === credentialId) {
-      store.put('metric-connection', { ...connection, status: 'reauth' })
+      store.put('metric-connection', { ...connection, ...news })
     }
   }
+  const needsSignIn = (connection: MetricConnection) => note(connection, { status: 'reauth' })
 
   const signInAgain = (cause?: unknown) =>
     new AppError('Verbinde dein Konto erneut, um den sicheren Zugriff wiederherzustellen.', {
@@ -336,6 +340,8 @@ export function createMetricConnections({
     flowStatus: signIn.flowStatus,
     forPlatform,
     needsSignIn,
+    takeName: (connection: MetricConnection, handle: string) =>
+      note(connection, { handle, displayName: handle }),
     configured,
     sandbox,
 

@@ -66,6 +66,8 @@ export interface AccountList {
   complete: boolean
   limit: number
   insights?: { requested: number; received: number; stoppedBy: 'rate-limited' | null }
+  /** What the account is called now, where its platform says so. */
+  handle?: string
 }
 
 interface ProvidersOptions {
@@ -291,6 +293,10 @@ export function createMetricProviders({
         complete: complete && distinct.length <= maxPosts,
         limit: maxPosts,
         insights: await addInsights(access, rows),
+        handle: await askInstagram(access, 'me', { fields: 'username' }).then(
+          ({ username }) => textForm(username),
+          () => '',
+        ),
       }
     },
   }

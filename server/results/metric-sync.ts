@@ -82,6 +82,8 @@ interface MetricSyncOptions {
   connectionOf: (workspaceId: string, platform: ResultPlatform) => Promise<MetricConnection | null>
   /** The platform takes the connection's login no more. */
   needsSignIn: (connection: MetricConnection) => void
+  /** Whoever renames their account stays signed in. */
+  takeName: (connection: MetricConnection, handle: string) => void
   publications: () => readonly ListedPublication[]
   /** Looks for posts that just began to do unusually well. */
   detectBreakouts: (workspaceId: string) => Promise<unknown>
@@ -94,6 +96,7 @@ export function createMetricSync({
   providers,
   connectionOf,
   needsSignIn,
+  takeName,
   publications,
   detectBreakouts,
   now,
@@ -316,7 +319,8 @@ export function createMetricSync({
       return failed(failureOf(error, connection))
     }
     const at = isoNow()
-    const handle = connection.handle || null
+    const handle = list.handle || connection.handle || null
+    if (handle && handle !== connection.handle) takeName(connection, handle)
     storeList(list, { workspaceId, channel, accountId, handle, observedAt: at })
     const { rows, limit, complete, insights } = list
     const partial = insights && (insights.stoppedBy !== null || insights.received < insights.requested)

@@ -519,6 +519,24 @@ test('numbers from the statistics page count as the account, and only for its ow
   expect((await room.ask('/api/results/tiktok-studio', tooMany)).body.code).toBe('invalid-rows')
 })
 
+test('an account that was renamed on Instagram since its sign-in has the numbers of what goes out under its new name', async () => {
+  room.connect('instagram')
+  const id = 'main:instagram'
+  const asBefore = { ...room.store.get('metric-connection', id), id, handle: 'garden', displayName: 'garden' }
+  room.store.put('metric-connection', asBefore)
+  const post = aPost('instagram')
+  room.platforms.posts.push(post)
+  const completedAt = post.publishedAt
+  publish({
+    captions: { instagram: post.title },
+    channels: { instagram: { status: 'published', confirmation: 'explicit-success', completedAt } },
+  })
+  expect((await sync('instagram')).state).toMatchObject({
+    posts: [{ publicationId: 'pub-1', metrics: { views: 1000 } }],
+    platforms: { instagram: { handle: 'loma', displayName: 'loma' } },
+  })
+})
+
 test('the posts of a renamed account keep the numbers of earlier days', async () => {
   for (const [views, handle] of [
     [1000, 'loma'],
