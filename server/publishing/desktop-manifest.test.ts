@@ -156,25 +156,20 @@ test('photos go to TikTok whatever becomes of the film, also where Instagram las
   expect(room.publisher.isStillReviewed(id)).toBe(true)
 })
 
-test('a stopped reel that was planned with its earlier film gives way once the new one is planned', async () => {
+test('a stopped reel gets no time once its film is edited: it would go out with the earlier one', async () => {
   const request = await aReviewedRequest({ channels: ['instagram'], instagramMediaType: 'reel' })
-  const plan = (id: string) => {
+  const { id, reviewToken } = await room.publisher.prepare(request)
+  room.claim({ id, reviewToken })
+  room.publisher.abandonDesktop(id, { workspaceId: 'main' })
+  const plan = () => {
     const { reviewToken } = room.store.get<StoredPublication>('publication', id)!
     const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
-    room.publisher.schedule(id, { reviewToken, scheduledAt, mode: 'auto-at-slot' })
+    return room.publisher.schedule(id, { reviewToken, scheduledAt, mode: 'auto-at-slot' })
   }
-  const stopped = await room.publisher.prepare(request)
-  room.claim(stopped)
-  room.publisher.abandonDesktop(stopped.id, { workspaceId: 'main' })
   film = 'second:'
-  plan(stopped.id)
-  const captions = { instagram: `${(request.captions as { instagram: string }).instagram} Jetzt mit Musik.` }
-  const corrected = await room.publisher.prepare({ ...request, captions })
-  plan(corrected.id)
-  expect(room.store.get('publication', stopped.id)).toMatchObject({
-    status: 'blocked',
-    replacedBy: corrected.id,
-  })
+  expect(plan).toThrow('Entwurf wurde geändert')
+  film = 'first:'
+  expect(plan()).toMatchObject({ status: 'scheduled' })
 })
 
 test('a reel waits for its video, whatever becomes of the film, gets a copy of its own and credits the music', async () => {

@@ -273,11 +273,9 @@ export function createPublisher({
       status === 'scheduled' ? channels?.[channel] !== undefined : mayBeOut(channels?.[channel])
     /** Else the same slides keep their time, should it turn out that nothing was sent. */
     const isCertain = ({ status }: StoredPublication) => status === 'published' || status === 'scheduled'
-    /** What had stopped may be planned as it was reviewed, although its slides or film have been edited since. */
+    /** What had stopped may be planned as it was reviewed, although its slides have been edited since. */
     const isCorrectedBy = (post: StoredPublication, preview: StoredPublication) =>
-      preview.resumeImmutable === true &&
-      !post.deletionReport &&
-      (publications.isEarlierVersion(preview) || publications.isEarlierFilm(preview))
+      preview.resumeImmutable === true && !post.deletionReport && publications.isEarlierVersion(preview)
     const replacementOf = (preview: StoredPublication) =>
       byDraft.get(preview.draftId)?.find(
         (post) =>

@@ -252,6 +252,14 @@ export const showsEarlier = (post: ListedPost, channel: string): boolean => {
   return Boolean(post.isEarlierVersion || (isVideo && post.isEarlierFilm))
 }
 
+/** The same of what a new time would send. A Short that its owner has stopped stays behind. */
+const wouldShowEarlier = (post: ListedPost): boolean =>
+  channelsWithShort(post).some(([channel, state]) => {
+    const goesAlong =
+      channel === 'youtube' ? ['waiting', 'blocked'].includes(postState(post, channel)) : isUnsent(state)
+    return goesAlong && showsEarlier(post, channel)
+  })
+
 const HOLD_WORDS: Readonly<Record<NonNullable<ListedPost['slideshow']>, string>> = {
   edited: 'Entwurf geändert',
   away: 'Entwurf gelöscht',
@@ -414,14 +422,14 @@ export function channelSteps(post: ListedPost, channel: string): readonly PostSt
   const isShort = channel === 'youtube'
   const isAtItsEnd = NO_WAY_ON.includes(state?.issue?.code)
   const mayContinue = !isShort && hasStopped(post) && isUnsent(state) && !isAtItsEnd
-  // With its earlier slides, it would take the place of the corrected ones in the plan.
-  const mayGetTime = mayContinue || post.status === 'ready'
+  // With its earlier slides or film, it would take the place of the corrected version in the plan.
+  const mayGetTime = (mayContinue || post.status === 'ready') && !wouldShowEarlier(post)
   const offers: Partial<Record<PostStep, boolean>> = {
     send: isShort ? mayStartShort(post) : post.status === 'ready' && state?.status === 'ready',
     continue: mayContinue,
     again: !state?.cancelled || !['queued', 'rendering'].includes(state.status ?? ''),
     stop: !state?.stopping && (stands !== 'waiting' || (isShort && isShortDue(post))),
-    plan: !isShort && (post.status === 'scheduled' || (mayGetTime && !post.isEarlierVersion)),
+    plan: !isShort && (post.status === 'scheduled' || mayGetTime),
     cancel:
       (!isServed(post, channel) && (post.status === 'scheduled' || isTimed(post))) ||
       state?.status === 'uncertain',
@@ -472,7 +480,7 @@ export function whyNot(post: ListedPost, step: PostStep, channels?: readonly str
     : postSteps(post).includes(step)
   if (isOffered) return null
   const reason = own.map((channel) => REASONS[postState(post, channel)]).find(Boolean)
-  if (!reason && step === 'plan' && post.isEarlierVersion) return changed
+  if (!reason && step === 'plan' && wouldShowEarlier(post)) return changed
   const isUnderWay = ['ready', 'publishing'].includes(post.status ?? '')
   const message = step === 'continue' && isUnderWay ? GOES_ON_ELSEWHERE : REFUSALS[step]
   return reason ?? { message: message ?? NOT_OFFERED }
