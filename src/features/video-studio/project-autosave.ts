@@ -123,8 +123,8 @@ export interface ProjectSessionParts {
 
 export interface ProjectState {
   present: VideoProject
-  /** That can be undone. */
   steps: number
+  canUndo: boolean
   canRedo: boolean
   saveStatus: SaveStatus
   /** The service doesn't answer with the film: this one was only made from the slides. */
@@ -188,16 +188,17 @@ function createProjectSession(parts: ProjectSessionParts) {
     return last.shown
   }
   const shownFilm = () => onSlides(history.present, slides())
-  const meetSlides = ({ past, future }: ProjectHistory): ProjectHistory => {
+  const meetSlides = ({ past, future, steps }: ProjectHistory): ProjectHistory => {
     const meet = (film: VideoProject) => reconcileWithSlides(film, slides())
-    return { past: past.map(meet), present: shownFilm(), future: future.map(meet) }
+    return { past: past.map(meet), present: shownFilm(), future: future.map(meet), steps }
   }
 
   const listeners = new Set<() => void>()
   let state: ProjectState = read()
   function read(): ProjectState {
-    const { present, past, future } = history
-    return { present, steps: past.length, canRedo: future.length > 0, saveStatus, isAwaited }
+    const { present, past, future, steps } = history
+    const canUndo = past.length > 0
+    return { present, steps, canUndo, canRedo: future.length > 0, saveStatus, isAwaited }
   }
   const tell = () => {
     state = read()
@@ -290,7 +291,7 @@ function createProjectSession(parts: ProjectSessionParts) {
       const end = films.indexOf(null)
       return (end < 0 ? films : films.slice(0, end)) as VideoProject[]
     }
-    const { past, future } = history
+    const { past, future, steps } = history
     adopt(found)
     if (!joined) history = recordChange(startHistory(mine), history.present)
     else {
@@ -298,6 +299,7 @@ function createProjectSession(parts: ProjectSessionParts) {
         past: withTheirs(past.toReversed()).toReversed(),
         present: joined === theirs ? history.present : commit({ ...joined, revision: found.revision }, {}),
         future: withTheirs(future),
+        steps,
       }
     }
     if (isOpen && !(joined && isFromHere)) notify(joined ? JOINED : REPLACED, 'warn')
@@ -436,7 +438,7 @@ function createProjectSession(parts: ProjectSessionParts) {
     silent(update: (project: VideoProject) => VideoProject) {
       const present = update(history.present)
       if (present === history.present) return
-      show({ past: history.past.map(update), present, future: history.future.map(update) })
+      show({ ...history, past: history.past.map(update), present, future: history.future.map(update) })
     },
     setDraftId(id: string | null) {
       if (id === draftId) return

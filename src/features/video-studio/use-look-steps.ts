@@ -4,7 +4,7 @@ import type { Slide } from '../../models/slide/slide-types.ts'
 import type { ProjectSession, ProjectState } from './project-autosave.ts'
 
 interface LookStep {
-  /** How many steps of the film could be undone then. */
+  /** How many steps the film had then. */
   filmSteps: number
   slideKey: string
   before: Slide
@@ -13,7 +13,7 @@ interface LookStep {
 
 interface LookSteps {
   session: ProjectSession
-  film: Pick<ProjectState, 'present' | 'steps' | 'canRedo'>
+  film: Pick<ProjectState, 'present' | 'steps' | 'canUndo' | 'canRedo'>
   slides: readonly Slide[]
   setSlides: (change: (slides: Slide[]) => Slide[]) => void
 }
@@ -27,7 +27,7 @@ export function useLookSteps({ session, film, slides, setSlides }: LookSteps) {
   const [undone, setUndone] = useState<readonly LookStep[]>([])
   const { shots } = film.present
   const last = looks.at(-1)
-  const isLookLast = last !== undefined && last.filmSteps >= film.steps
+  const isLookLast = last !== undefined && (last.filmSteps >= film.steps || !film.canUndo)
   const next = undone.at(-1)
   const isLookNext = next !== undefined && (next.filmSteps <= film.steps || !film.canRedo)
 
@@ -39,7 +39,7 @@ export function useLookSteps({ session, film, slides, setSlides }: LookSteps) {
     )
   }
   return {
-    canUndo: isLookLast || film.steps > 0,
+    canUndo: isLookLast || film.canUndo,
     canRedo: isLookNext || film.canRedo,
     /** Whatever is changed anew leaves nothing to be done again. */
     change(film: Parameters<ProjectSession['change']>[0]): void {

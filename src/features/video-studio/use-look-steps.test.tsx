@@ -1,0 +1,33 @@
+import { useState, useSyncExternalStore } from 'react'
+import { expect, test } from 'vitest'
+import { renderHook } from 'vitest-browser-react'
+import { aSlide } from '../../../tests/support/video-projects.ts'
+import { rippleResize } from '../../models/video/timeline-operations.ts'
+import { openProjectSession } from './project-autosave.ts'
+import { useLookSteps } from './use-look-steps.ts'
+
+test('"Undo" takes back what was done last, also after a long evening', async () => {
+  const first = [aSlide({ title: 'One' }), aSlide({ title: 'Two' })]
+  const session = openProjectSession({ draftId: null, slides: () => first, notify: () => {} })
+  const studio = await renderHook(() => {
+    const [slides, setSlides] = useState(first)
+    const film = useSyncExternalStore(session.subscribe, session.state)
+    return { slides, film, steps: useLookSteps({ session, film, slides, setSlides }) }
+  })
+  const now = () => studio.result.current
+  const lengthen = () =>
+    studio.act(() =>
+      now().steps.change((film) => rippleResize(film, film.shots[0]!.id, film.shots[0]!.durationMs + 10)),
+    )
+  const seen = () => [now().film.present.shots[0]?.durationMs, now().slides[0]?.body]
+
+  for (let step = 0; step < 100; step++) await lengthen()
+  const before = seen()
+  await studio.act(() => now().steps.setSlide(0, aSlide({ title: 'One', body: 'New' })))
+  const changed = seen()
+  await lengthen()
+  await studio.act(() => now().steps.undo())
+  expect(seen()).toEqual(changed)
+  await studio.act(() => now().steps.undo())
+  expect(seen()).toEqual(before)
+})
