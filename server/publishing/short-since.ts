@@ -36,7 +36,7 @@ export const isSameShort = (a: StoredPublication, b: StoredPublication): boolean
 /** Since when a version of the slideshow exists: sending it again makes it no newer. */
 export function versionSince(post: StoredPublication, posts: readonly StoredPublication[]): string {
   const sourceId = post.republishOf ?? post.recreateOf
-  const source = posts.find(({ id }) => id === sourceId)
+  const source = sourceId && posts.find(({ id }) => id === sourceId)
   return source ? versionSince(source, posts) : post.createdAt
 }
 
