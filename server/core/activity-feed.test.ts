@@ -234,7 +234,8 @@ test('post texts that nobody is writing any more are shown as interrupted', () =
 })
 
 test('a slideshow that was cut off or stopped before it had a draft waits for its owner, however late they come back', () => {
-  const aWeekAgo = { status: 'blocked', updatedAt: minutesAgo(7 * 24 * 60) }
+  const weekAgo = minutesAgo(7 * 24 * 60)
+  const aWeekAgo = { status: 'blocked', createdAt: weekAgo, updatedAt: weekAgo }
   const items = feed({
     'adaptation-job': [
       { ...aWeekAgo, id: 'c1', idea: 'Tee' },
@@ -245,7 +246,11 @@ test('a slideshow that was cut off or stopped before it had a draft waits for it
     ],
     draft: [{ id: 'd1' }, { id: 'd2' }],
   })
-  expect(items.map(({ objectId }) => objectId)).toEqual(['c1', 'c2'])
+  // That it ended is no news.
+  expect(items).toMatchObject([
+    { objectId: 'c1', startedAt: null },
+    { objectId: 'c2', startedAt: null },
+  ])
 })
 
 test('a full day shows the newest tickets', () => {

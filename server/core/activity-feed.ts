@@ -117,7 +117,11 @@ const workKinds: readonly WorkKind[] = [
     shows: (job, list) => !isDeletedForGood(job, list),
     // An automation tries again by itself.
     lasts: ({ draftId, partialDraftId, automation }) => !draftId && !partialDraftId && !automation,
-    read: (job, { readers, list }) => ({ ...readers.creation(job), isTold: isToldAgain(job, list) }),
+    read: (job, { readers, list, now }) => ({
+      ...readers.creation(job),
+      // It comes back to the list once newer ones have left it.
+      isTold: isToldAgain(job, list) || isPast(job, now),
+    }),
   },
   { kind: 'sticker-job', label: 'Sticker', route: 'studio', status: stickerStatus },
   {
@@ -219,7 +223,7 @@ export function activityFeed(options: ActivityFeedOptions): ActivityItem[] {
   ) =>
     list(kind)
       .filter((record) => belongsToWorkspace(record, workspaceId))
-      .filter((record) => now - Date.parse(stampOf(record)) <= windowMs || lasts(record))
+      .filter((record) => !isPast(record, now) || lasts(record))
       .filter((record) => fits(record, list))
       .sort((a, b) => (stampOf(a) < stampOf(b) ? 1 : -1))
       .slice(0, perKind)
@@ -284,6 +288,8 @@ export function liveElsewhere({
   }
   return channels
 }
+
+const isPast = (record: JsonRecord, now: number) => !(now - Date.parse(stampOf(record)) <= windowMs)
 
 /** When a record last changed, as ISO time. The phone's records count milliseconds. */
 function stampOf(record: JsonRecord): string {
