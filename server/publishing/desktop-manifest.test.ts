@@ -127,15 +127,22 @@ test.each([
     short: 'published',
     waits: false,
   },
+  {
+    rest: 'a carousel whose Short its owner had stopped, too,',
+    instagramMediaType: 'carousel',
+    short: 'waiting-social',
+    cancelledAt: '2026-01-05T08:00:00.000Z',
+    waits: false,
+  },
 ])(
   'what had stopped and was given a time: $rest waits for its owner once its film is edited: $waits',
-  async ({ instagramMediaType, short, waits }) => {
+  async ({ instagramMediaType, short, cancelledAt = null, waits }) => {
     const request = await aReviewedRequest({ channels: ['instagram'], instagramMediaType })
     const { id, reviewToken } = await room.publisher.prepare(request)
     room.claim({ id, reviewToken })
     room.publisher.abandonDesktop(id, { workspaceId: 'main' })
     const stopped = room.store.get<StoredPublication>('publication', id)!
-    room.store.put('publication', { ...stopped, youtubeEnabled: short !== null })
+    room.store.put('publication', { ...stopped, youtubeEnabled: short !== null, cancelledAt })
     works = short
       ? [{ publicationId: id, status: short, failurePhase: 'before-upload' } as VideoWorkRecord]
       : []

@@ -172,10 +172,11 @@ export function createPublisher({
 
   /** Names the film of its slideshow as it is now, where a video of it has yet to go out. */
   function presentFilm(publication: StoredPublication): string | null {
-    const { id, youtubeEnabled, instagramMediaType, draftId } = publication
-    // One that had failed before its upload goes out with its post.
+    const { id, youtubeEnabled, instagramMediaType, draftId, cancelledAt } = publication
+    // One that had failed before its upload goes out with its post. What its owner has stopped waits for their word.
     const isShortOut = video.history().some((work) => work.publicationId === id && mayHaveLeft(work))
-    const hasShort = youtubeEnabled === true && !isShortOut
+    const isShortStopped = Boolean(cancelledAt) && !isShortReleased(publication)
+    const hasShort = youtubeEnabled === true && !isShortOut && !isShortStopped
     const hasReel = instagramMediaType === 'reel' && claimedChannels(publication).includes('instagram')
     const draft = hasShort || hasReel ? publications.draft(draftId) : null
     return (draft && video.postedFilm(draft)) ?? null
