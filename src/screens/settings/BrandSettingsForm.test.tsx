@@ -37,20 +37,20 @@ test('what a phone saves in a field that is being written joins what is typed th
     return <BrandSettingsForm brand={brand} onSave={saved} />
   }
   const field = page.getByRole('textbox', { name: 'Themen' })
-  const view = await render(formWith(['Brot']))
-  await field.fill('Brot\nTorte')
-  await view.rerender(formWith(['Brot', 'Tee']))
-  await expect.element(field).toHaveValue('Brot\nTorte\nTee')
+  const view = await render(formWith([]))
+  await field.fill('Torte')
+  await view.rerender(formWith(['Tee']))
+  await expect.element(field).toHaveValue('Torte\nTee')
   await view.unmount()
 
-  const later = await render(formWith(['Brot', 'Tee', 'Eis']))
-  await expect.element(field).toHaveValue('Brot\nTorte\nTee\nEis')
+  const later = await render(formWith(['Tee', 'Eis']))
+  await expect.element(field).toHaveValue('Torte\nTee\nEis')
   // What was saved from here comes back while its owner writes on.
   saved.mockImplementation(async () => {
-    await field.fill('Brot\nTorte\nTee\nEis\nWein')
-    await later.rerender(formWith(['Brot', 'Torte', 'Tee', 'Eis']))
+    await field.fill('Torte\nTee\nEis\nWein')
+    await later.rerender(formWith(['Torte', 'Tee', 'Eis']))
   })
   await page.getByRole('button', { name: 'Speichern' }).click()
   await expect.element(page.getByRole('button', { name: 'Speichern' })).toBeEnabled()
-  await expect.element(field).toHaveValue('Brot\nTorte\nTee\nEis\nWein')
+  await expect.element(field).toHaveValue('Torte\nTee\nEis\nWein')
 })

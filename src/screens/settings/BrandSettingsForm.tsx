@@ -16,7 +16,6 @@ import { TextArea, TextField } from '../../kit/TextField.tsx'
 import { unlessDoubled } from '../../kit/unless-doubled.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import { recordOf } from '../../models/core/json.ts'
-import { joinWords } from '../../models/drafts/join-words.ts'
 import { LogoUpload } from './LogoUpload.tsx'
 
 /** The profile as it is typed: topics one to a line. */
@@ -42,17 +41,20 @@ const fieldsOf = (brand: BrandFacts): BrandFields => ({
 
 const comparable = (fields: BrandFields) => JSON.stringify({ ...fields, topics: listValue(fields.topics) })
 
-/** What was typed over `base`, with what others have saved there since. */
+/** What was typed over `base`, with the lines that others have changed there since. */
 function joinEdits(
   edits: Partial<BrandFields>,
   base: Partial<BrandFields>,
   stored: BrandFields,
 ): Partial<BrandFields> {
   const joined = { ...edits }
-  for (const name of ['benefit', 'topics', 'cta'] as const) {
-    const [mine, before, theirs] = [edits[name], base[name], stored[name]]
-    if (mine === undefined || before === undefined || before === theirs) continue
-    joined[name] = joinWords({ base: before, mine, theirs })
+  for (const name of ['benefit', 'topics'] as const) {
+    const mine = edits[name]?.split('\n')
+    if (!mine) continue
+    const [before, theirs] = [base[name] ?? '', stored[name]].map((text) => text.split('\n').filter(Boolean))
+    const kept = mine.filter((line) => theirs.includes(line) || !before.includes(line))
+    const added = theirs.filter((line) => !before.includes(line) && !mine.includes(line))
+    joined[name] = [...kept, ...added].join('\n')
   }
   return joined
 }
