@@ -231,6 +231,8 @@ export function createMetricSync({
       id: `${workspaceId}:${channel}:${accountId}:${row.platformId}`,
       platformId: row.platformId,
       ...place,
+      // After a new name, its earlier ones are known by the posts that had them.
+      handle: earlier?.handle ?? place.handle,
       title: row.title || null,
       publishedAt: row.publishedAt || null,
       url: row.url || null,

@@ -368,6 +368,18 @@ export function createResultsState({
     )
     const { profileId, handle: presentName } = connectionOf.tiktok ?? {}
     if (profileId) names.add(nameOf('tiktok', profileId, presentName))
+    /** By the account's id, which outlasts its names. */
+    const namesOf = new Map<string, Set<string>>()
+    const addName = (accountId: string, handle: string | null) =>
+      namesOf.set(accountId, (namesOf.get(accountId) ?? new Set()).add(plainHandle(handle)))
+    for (const { listed, handle } of timed) addName(listed.accountId, handle)
+    for (const connection of found) {
+      if (connection?.accountId && connection.handle) addName(connection.accountId, connection.handle)
+    }
+    const isAccountOf = (
+      { channel, accountKey }: (typeof confirmed)[number],
+      { accountId }: MetricObservation,
+    ) => [...(namesOf.get(accountId) ?? [])].some((name) => names.has(nameOf(channel, accountKey, name)))
     /** Platforms often confirm a post without its address. Its account lists it, and would show it a second time. */
     function listingOf(row: (typeof confirmed)[number]) {
       const publication = byPublication.get(row.publicationId)
@@ -380,7 +392,7 @@ export function createResultsState({
             distanceOf(candidate) < LATE_MS &&
             !known.has(candidate.key) &&
             candidate.listed.channel === row.channel &&
-            names.has(nameOf(row.channel, row.accountKey, candidate.handle)),
+            isAccountOf(row, candidate.listed),
         )
         .sort((a, b) => distanceOf(a) - distanceOf(b))
       const same = near.find(({ listed }) => hasWordsOf(listed, publication))

@@ -519,21 +519,24 @@ test('numbers from the statistics page count as the account, and only for its ow
   expect((await room.ask('/api/results/tiktok-studio', tooMany)).body.code).toBe('invalid-rows')
 })
 
-test('an account that was renamed on Instagram since its sign-in has the numbers of what goes out under its new name', async () => {
+test.each([
+  ['before it was renamed', 'loma'],
+  ['under its new name', 'garden'],
+])('a post without an address that an account on Instagram made %s has its numbers', async (_when, name) => {
   room.connect('instagram')
-  const id = 'main:instagram'
-  const asBefore = { ...room.store.get('metric-connection', id), id, handle: 'garden', displayName: 'garden' }
-  room.store.put('metric-connection', asBefore)
   const post = aPost('instagram')
   room.platforms.posts.push(post)
   const completedAt = post.publishedAt
   publish({
+    accountTargets: { instagram: { profileId: 'p', expectedHandle: name } },
     captions: { instagram: post.title },
     channels: { instagram: { status: 'published', confirmation: 'explicit-success', completedAt } },
   })
+  await sync('instagram')
+  room.platforms.account.username = 'garden'
   expect((await sync('instagram')).state).toMatchObject({
     posts: [{ publicationId: 'pub-1', metrics: { views: 1000 } }],
-    platforms: { instagram: { handle: 'loma', displayName: 'loma' } },
+    platforms: { instagram: { handle: 'garden', displayName: 'garden' } },
   })
 })
 

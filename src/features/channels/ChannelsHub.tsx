@@ -1,7 +1,6 @@
 import './ChannelsHub.css'
 import { RefreshCw } from 'lucide'
 import { type JSX, useCallback, useEffect, useEffectEvent, useReducer, useRef, useState } from 'react'
-import { saveWorkspaceChannel } from '../../clients/brand-channels.ts'
 import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import {
@@ -14,7 +13,7 @@ import {
 } from '../../clients/results-client.ts'
 import { useChangesOf } from '../../clients/use-changes.ts'
 import { useYouTubeAccounts } from '../../clients/use-youtube-accounts.ts'
-import { activeWorkspaceId, getActiveWorkspace } from '../../clients/workspace-scope.ts'
+import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import { youtubeAccountReady } from '../../clients/youtube-accounts-client.ts'
 import { Button } from '../../kit/Button.tsx'
 import { FieldError } from '../../kit/FieldError.tsx'
@@ -276,13 +275,7 @@ export function ChannelsHub({ active = true, busy = false, compact = false }: Ch
                 : { type: outcome.status, platform: 'youtube' },
             )
           }
-          onChange={(channelId) => {
-            void refresh()
-            if (channelId === (getActiveWorkspace().channels?.youtube ?? '')) return
-            saveWorkspaceChannel('youtube', channelId || null, workspaceId).catch((reason) =>
-              setError(messageOf(reason)),
-            )
-          }}
+          onChange={() => void refresh()}
         />
       </section>
       {(error || readError) && <FieldError>{t(error || readError)}</FieldError>}

@@ -52,7 +52,8 @@ interface YouTubeChannelConnectionProps {
   knownProblem?: string
   /** The host's own choice. */
   selectedChannelId?: string | null
-  onChange?: (channelId: string) => void
+  /** Told of each change made here, once the service has it. */
+  onChange?: () => void
   /** True begins a sign-in, once; false ends it. */
   guidedStart?: boolean
   onGuidedOutcome?: (outcome: GuidedOutcome) => void
@@ -102,7 +103,7 @@ function Connection({
 
   const take = (next: YouTubeAccounts) => {
     setKnown(next)
-    onChange?.(selectedOf(next))
+    onChange?.()
   }
   const load = async (force = false) => {
     setLoading(true)
@@ -191,8 +192,7 @@ function Connection({
     onGuidedOutcome?.({ status: 'connected' })
     // Posts may have waited for this account.
     requestAutopilotCheck()
-    const next = await load(true)
-    if (next) onChange?.(selectedOf(next))
+    if (await load(true)) onChange?.()
   }
   const confirm = (flowId: string, channelId: string) => {
     const failure = 'YouTube-Kanal konnte nicht verbunden werden.'

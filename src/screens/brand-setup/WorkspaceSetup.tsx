@@ -222,11 +222,7 @@ function ChannelsStep({
           selectedProfiles={{ ...channels }}
           onSelectProfile={(platform, profileId) => void choose(platform, profileId)}
         />
-        <YouTubeChannelConnection
-          open
-          workspaceId={id}
-          onChange={(channelId) => void choose('youtube', channelId)}
-        />
+        <YouTubeChannelConnection open workspaceId={id} />
       </div>
       {error && <FieldError>{t(error)}</FieldError>}
     </Modal>

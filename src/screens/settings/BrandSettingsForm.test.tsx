@@ -23,3 +23,34 @@ test('whoever describes the brand while its website is read can finish, and sees
   await expect.element(page.getByText('Bisher: Für alle, die backen'), { timeout: 5000 }).toBeVisible()
   await expect.element(page.getByText('Bisher: Brot, Kuchen', { exact: true })).toBeVisible()
 })
+
+test('what a phone saves in a field that is being written joins what is typed there, also after a break', async () => {
+  const saved = vi.fn(async () => {})
+  const formWith = (topics: string[]) => {
+    const brand = {
+      brand: 'Loma',
+      topics,
+      language: 'de',
+      brandLanguage: 'de',
+      contentLanguage: 'auto',
+    } as const
+    return <BrandSettingsForm brand={brand} onSave={saved} />
+  }
+  const field = page.getByRole('textbox', { name: 'Themen' })
+  const view = await render(formWith([]))
+  await field.fill('Torte')
+  await view.rerender(formWith(['Tee']))
+  await expect.element(field).toHaveValue('Torte\nTee')
+  await view.unmount()
+
+  const later = await render(formWith(['Tee', 'Eis']))
+  await expect.element(field).toHaveValue('Torte\nTee\nEis')
+  // What was saved from here comes back while its owner writes on.
+  saved.mockImplementation(async () => {
+    await field.fill('Torte\nTee\nEis\nWein')
+    await later.rerender(formWith(['Torte', 'Tee', 'Eis']))
+  })
+  await page.getByRole('button', { name: 'Speichern' }).click()
+  await expect.element(page.getByRole('button', { name: 'Speichern' })).toBeEnabled()
+  await expect.element(field).toHaveValue('Torte\nTee\nEis\nWein')
+})

@@ -41,10 +41,30 @@ const fieldsOf = (brand: BrandFacts): BrandFields => ({
 
 const comparable = (fields: BrandFields) => JSON.stringify({ ...fields, topics: listValue(fields.topics) })
 
+/** What was typed over `base`, with the lines that others have changed there since. */
+function joinEdits(
+  edits: Partial<BrandFields>,
+  base: Partial<BrandFields>,
+  stored: BrandFields,
+): Partial<BrandFields> {
+  const joined = { ...edits }
+  for (const name of ['benefit', 'topics'] as const) {
+    const mine = edits[name]?.split('\n')
+    if (!mine) continue
+    const [before, theirs] = [base[name] ?? '', stored[name]].map((text) => text.split('\n').filter(Boolean))
+    const kept = mine.filter((line) => theirs.includes(line) || !before.includes(line))
+    const added = theirs.filter((line) => !before.includes(line) && !mine.includes(line))
+    joined[name] = [...kept, ...added].join('\n')
+  }
+  return joined
+}
+
 const UNSAVED_KEY = 'radarez:brand-edits:v1'
 
+type Unsaved = Partial<BrandFields> & { base?: Partial<BrandFields> }
+
 /** What was typed and not saved waits on this device, for each brand: another page, another brand or an end of the program may come between. */
-function unsavedEdits(): Partial<BrandFields> {
+function unsavedEdits(): Unsaved {
   try {
     return recordOf(JSON.parse(scopedStorage(localStorage).getItem(UNSAVED_KEY) ?? ''))
   } catch {
@@ -52,10 +72,10 @@ function unsavedEdits(): Partial<BrandFields> {
   }
 }
 
-function keepUnsaved(edits: Partial<BrandFields>, brandId: string): void {
+function keepUnsaved(edits: Partial<BrandFields>, base: Partial<BrandFields>, brandId: string): void {
   try {
     const storage = scopedStorage(localStorage, brandId)
-    if (Object.keys(edits).length > 0) storage.setItem(UNSAVED_KEY, JSON.stringify(edits))
+    if (Object.keys(edits).length > 0) storage.setItem(UNSAVED_KEY, JSON.stringify({ ...edits, base }))
     else storage.removeItem(UNSAVED_KEY)
   } catch {
     // Without storage, it lasts as long as the page.
@@ -70,13 +90,21 @@ export function BrandSettingsForm({
   const { t } = useLocale()
   // Only what was touched is kept here, so the rest follows changes made elsewhere.
   const { id: brandId } = getActiveWorkspace()
-  const [edits, setEdits] = useState(unsavedEdits)
-  useEffect(() => keepUnsaved(edits, brandId), [brandId, edits])
+  const [{ base: firstBase, ...firstEdits }] = useState(unsavedEdits)
+  const [edits, setEdits] = useState<Partial<BrandFields>>(firstEdits)
+  const stored = fieldsOf(brand)
+  /** The brand as it was when what is typed here last met it. */
+  const [base, setBase] = useState<Partial<BrandFields>>(firstBase ?? stored)
+  useEffect(() => keepUnsaved(edits, base, brandId), [brandId, edits, base])
   const [saving, setSaving] = useState(false)
   const [saved, setSaved] = useState(false)
   const [error, setError] = useState('')
   const [asksForName, setAsksForName] = useState(false)
-  const stored = fieldsOf(brand)
+  // What is being saved comes back as stored, which is nobody else's change.
+  if (!saving && JSON.stringify(base) !== JSON.stringify(stored)) {
+    setBase(stored)
+    setEdits(joinEdits(edits, base, stored))
+  }
   const fields = { ...stored, ...edits }
   const isChanged = comparable(fields) !== comparable(stored)
   const drop = (isDone: (name: keyof BrandFields, value: unknown) => boolean) =>
@@ -108,6 +136,7 @@ export function BrandSettingsForm({
     try {
       // The rest may have been changed elsewhere since this window heard of it.
       await onSave({ ...edits, ...(edits.topics === undefined ? {} : { topics: listValue(edits.topics) }) })
+      setBase(fields)
       // What was typed meanwhile stays.
       drop((name, value) => value === fields[name])
       setSaved(true)

@@ -63,6 +63,8 @@ export function createMetricsPlatforms() {
   /** Method, host and path of every request. */
   const calls: string[] = []
   const moods: Partial<Record<MetricsPlatform, MetricsMood>> = {}
+  /** What the account is called on Instagram. */
+  const account = { username: 'loma' }
   /** Good for one renewal each. */
   let renewal = 'renew-1'
   let access = 'tt-1'
@@ -139,7 +141,7 @@ export function createMetricsPlatforms() {
     const refuse = (code: number, message: string) => ({ error: { message, type: 'OAuthException', code } })
     need(query.get('access_token') === 'ig-1', 400, refuse(190, 'Error validating access token'))
     need(method === 'GET', 400, refuse(100, 'Unsupported method'))
-    if (path === '/me') return { user_id: '178414', username: 'loma', profile_picture_url: '' }
+    if (path === '/me') return { user_id: '178414', ...account, profile_picture_url: '' }
     const mediaId = (post: MeasuredPost) =>
       `1784${createHash('md5').update(post.id).digest('hex').slice(0, 6)}`
     if (path === '/me/media') {
@@ -298,6 +300,7 @@ export function createMetricsPlatforms() {
     posts,
     calls,
     moods,
+    account,
     /** The hosts of covers. */
     pictures: (_address: string): Response => new Response(null, { status: 404 }),
     fetchImpl: fetchImpl as typeof fetch,
