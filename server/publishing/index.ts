@@ -33,15 +33,17 @@ export function createPublishing({
   const store = withSentNotes(core.store, data)
   const apiChannels = createApiChannelServices({ store, dataRoot: data })
   const publisher = createPublisher({ data, store, now, video })
+  /** Posts that an older copy of the library knew nothing of. */
+  const missed = new Set<string>()
   return {
     publisher,
     availability: publisher.availability,
     /** As lists show them, each with the state of its Short. */
     history: () => withShorts(publisher.history(), video.history()),
     followMove: publisher.followMove,
-    recallSentPosts: () => recallSentPosts(core.store, data, video.history),
+    recallSentPosts: () => recallSentPosts(core.store, data, video.history, missed),
     /** Puts right what an earlier run of the service left in the middle of a send. */
-    recover: publisher.recover,
+    recover: () => publisher.recover(missed),
     recoverChannelPosts: apiChannels.posts.recover,
     // A demonstration keeps no secrets from one start to the next.
     findLostSignIns: () => (apiChannels.stub ? undefined : apiChannels.connections.findLost()),

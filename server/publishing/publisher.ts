@@ -268,7 +268,7 @@ export function createPublisher({
   }
 
   /** Takes earlier versions of slideshows out of the way of these posts, where they went out, may have, or are planned. */
-  function supersedePreviews(newer: readonly StoredPublication[]): void {
+  function supersedePreviews(newer: readonly StoredPublication[], missed?: ReadonlySet<string>): void {
     const byDraft = Map.groupBy(newer, ({ draftId }) => draftId)
     const brings = ({ status, channels }: StoredPublication, channel: SlideshowChannelId) =>
       status === 'scheduled' ? channels?.[channel] !== undefined : mayBeOut(channels?.[channel])
@@ -287,6 +287,8 @@ export function createPublisher({
           (post.status === 'published' && preview.status === 'ready' && !preview.scheduledAt
             ? true
             : slideshowOf(preview) === 'edited' ||
+              // Its slideshow is as old as the copy, and doesn't tell of the correction.
+              missed?.has(post.id) ||
               isCorrectedBy(post, preview) ||
               (isCertain(post) && isDone(preview))) &&
           claimedChannels(preview).some(
@@ -402,13 +404,17 @@ export function createPublisher({
       })
     },
 
-    /** Puts right what an earlier run of the service left in the middle of a send. */
-    recover(): void {
+    /**
+     * Puts right what an earlier run of the service left in the middle of a send. Of what an older copy of the library
+     * has planned, the posts that it had `missed` take the places again.
+     */
+    recover(missed?: ReadonlySet<string>): void {
       for (const publication of publications.all()) {
         const repaired = recoverInterrupted(publication, now())
         if (repaired) publications.save(repaired)
       }
-      supersedePreviews(publications.all().filter(({ status }) => status === 'published'))
+      const out = publications.all().filter(({ status }) => status === 'published')
+      supersedePreviews(out, missed)
       // The service ended before it began the work of a Short alone, or has lost what it knew of it: nobody can tell.
       const begun = new Set(video.history().map(({ publicationId }) => publicationId))
       for (const publication of publications.all()) {

@@ -113,11 +113,15 @@ function shortsThatLeft(shorts: () => readonly VideoWorkRecord[]): ReadonlySet<s
   }
 }
 
-/** Tells an older copy of the library what was sent since. Returns a line for the log. */
+/**
+ * Tells an older copy of the library what was sent since, and names in `missed` the posts that it knew nothing of.
+ * Returns a line for the log.
+ */
 export function recallSentPosts(
   store: DocumentStore,
   data: string,
   shorts: () => readonly VideoWorkRecord[],
+  missed: Set<string>,
 ): string | undefined {
   const notes = createNotes(data)
   const withShort = shortsThatLeft(shorts)
@@ -136,9 +140,10 @@ export function recallSentPosts(
         ? out.some((channel) => !outOn(post).includes(channel))
         : out.length > 0 || withShort.has(id)
       if (!sent || !isNews) continue
-      const missed = post ? ([kind, { ...post, ...sent }] as const) : missedRecord(store, kind, sent)
-      if (!missed) continue
-      store.put(missed[0], { ...missed[1], id })
+      const record = post ? ([kind, { ...post, ...sent }] as const) : missedRecord(store, kind, sent)
+      if (!record) continue
+      store.put(record[0], { ...record[1], id })
+      if (!post) missed.add(id)
       recalled += 1
     }
   }
