@@ -253,6 +253,20 @@ test('a link that could not be read has all its pages again with another try', a
   await service.request(`/api/jobs/${id}/cancel`, { body: {} })
 })
 
+test('a search also shows the posts that an earlier one has read in detail, though it only saw their cards', async () => {
+  const worker = await connectWorker(service)
+  const id = '7300000000000000041'
+  const caption = 'Nackendehnung und Schultertraining'
+  for (const [niche, details] of Object.entries({ Nackendehnung: {}, Schultertraining: { slides: [] } })) {
+    const { job } = (await steer({ keyword: niche, minViews: 0 })).body
+    await worker.ask('claim', {})
+    const posts = [readPost(id, { niche, caption, ...details })]
+    await worker.ask('capture', { researchJobId: job.id, mediaMode: 'none', accounts: [], posts })
+    await worker.ask('progress', { id: job.id, status: 'done', message: 'Fertig.' })
+    expect((await follow(job.id)).body.posts, niche).toMatchObject([{ id }])
+  }
+})
+
 test('a creator whose post is read again for an own version keeps the topic that they were found for', async () => {
   const worker = await connectWorker(service)
   const read = async (wish: object, niche: string) => {

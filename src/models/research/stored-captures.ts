@@ -22,15 +22,20 @@ export function withPostCapture(
   post: CapturedPost,
   workspaceId: string,
 ): CapturedPost {
-  const found = { ...post, raw: withSearches(post.raw, stored?.raw) }
-  const merged = stored ? mergeReference(stored, found) : { ...found, workspaceId }
-  return addWorkspaceMembership(merged, workspaceId)
+  const merged = stored ? mergeReference(stored, post) : { ...post, workspaceId }
+  // A search that only saw its card has found it, too, though the merge keeps all that was known in detail.
+  const raw = { ...merged.raw, ...searchesOf(post.raw, stored?.raw) }
+  return addWorkspaceMembership({ ...merged, raw }, workspaceId)
 }
 
-function withSearches(raw: JsonRecord, stored: unknown): JsonRecord {
-  if (!raw.researchJobId) return raw
-  const { researchJobIds, researchJobId } = recordOf(stored)
-  const earlier = Array.isArray(researchJobIds) ? researchJobIds : researchJobId ? [researchJobId] : []
-  const ids = [...earlier.filter((id) => id !== raw.researchJobId), raw.researchJobId]
-  return { ...raw, researchJobIds: ids.slice(-rememberedSearches) }
+function searchesOf({ researchJobId }: JsonRecord, stored: unknown): JsonRecord {
+  if (!researchJobId) return {}
+  const known = recordOf(stored)
+  const earlier = Array.isArray(known.researchJobIds)
+    ? known.researchJobIds
+    : known.researchJobId
+      ? [known.researchJobId]
+      : []
+  const ids = [...earlier.filter((id) => id !== researchJobId), researchJobId]
+  return { researchJobId, researchJobIds: ids.slice(-rememberedSearches) }
 }
