@@ -314,3 +314,23 @@ test('edits that arrived without an answer stay what they were, whatever others 
   expect(await world.stored()).toBe('Mine, theirs, Two, Two')
   await world.close()
 })
+
+test('what another window saved shows once the connection is back, though only the list came through before', async () => {
+  const world = await house.open(['One', 'Two'])
+  const { app } = world
+  const { fetch } = globalThis
+  let refused = 0
+  vi.stubGlobal('fetch', async (...asked: Parameters<typeof fetch>) => {
+    if (!String(asked[0]).endsWith(`/api/drafts/${world.id}`)) return fetch(...asked)
+    refused++
+    throw new TypeError('Failed to fetch')
+  })
+  await changeElsewhere(world, ([first, ...others]) => [{ ...first!, title: 'Theirs' }, ...others])
+  await app.commands.refresh()
+  await expect.poll(() => refused).toBeGreaterThan(0)
+  vi.stubGlobal('fetch', fetch)
+  const comeBack = world.holds('everything')
+  comeBack()
+  await expect.poll(() => app.get().draft.slides[0]?.title).toBe('Theirs')
+  await world.close()
+})
