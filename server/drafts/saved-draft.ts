@@ -1,6 +1,6 @@
 import { AppError } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
-import { isRecord, type JsonRecord, recordOf } from '../../src/models/core/json.ts'
+import { isRecord, type JsonRecord, listOf, recordOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { normalizeCreatorOptions } from '../../src/models/creator/creator-looks.ts'
 import { changeTime } from '../../src/models/drafts/change-time.ts'
@@ -73,6 +73,7 @@ export function buildSavedDraft(
       context.language,
     slides: slides.map((slide, index) => buildSavedSlide(slide, index, originalCount)),
     ...(isRecord(stored.lateImages) ? { lateImages: stored.lateImages as Record<string, string> } : {}),
+    ...saves(input.saveName, stored.saves),
     format: text('format', 100, 'How-to'),
     theme: draftTheme(input.theme),
     brand: text('brand', 100),
@@ -127,6 +128,12 @@ function pendingTranslation(value: unknown, kept: JsonRecord): JsonRecord {
   if (value === null) return {}
   const [from, to] = [recordOf(value).from, recordOf(value).to].map(normalizeContentLanguage)
   return to ? { pendingTranslation: { ...(from && { from }), to } } : kept
+}
+
+/** As many as somebody else makes in a long sitting. */
+function saves(name: unknown, earlier: unknown): Pick<Draft, 'saves'> {
+  const names = [...listOf(earlier), ...(name ? [clipText(textForm(name), 20)] : [])] as string[]
+  return names.length > 0 ? { saves: names.slice(-300) } : {}
 }
 
 function draftTheme(value: unknown): DraftTheme {

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import {
   type EditorHouse,
   type EditorWorld,
@@ -292,5 +292,45 @@ test.each(rows)('an open slideshow $state: $button', async ({ reach, gives, butt
 
   await expect.poll(told).toBe(stored)
   expect(world.paid, 'paid for once').toEqual([...new Set(world.paid)])
+  await world.close()
+})
+
+test('edits that arrived without an answer stay what they were, whatever others wrote on them since', async () => {
+  const world = await house.open(['One', 'Two'])
+  const { app, hands } = world
+  const { fetch } = globalThis
+  vi.stubGlobal('fetch', async (...asked: Parameters<typeof fetch>) => {
+    await fetch(...asked)
+    throw new TypeError('Failed to fetch')
+  })
+  hands.commands.duplicateSlide(1)
+  type(world, 'Mine')
+  await app.autosaver.flush()
+  vi.stubGlobal('fetch', fetch)
+  await changeElsewhere(world, ([first, ...others]) => [{ ...first!, title: 'Mine, theirs' }, ...others])
+  await app.commands.refresh()
+  await app.autosaver.flush()
+  await expect.poll(() => app.get().draft.slides[0]?.title).toBe('Mine, theirs')
+  expect(await world.stored()).toBe('Mine, theirs, Two, Two')
+  await world.close()
+})
+
+test('what another window saved shows once the connection is back, though only the list came through before', async () => {
+  const world = await house.open(['One', 'Two'])
+  const { app } = world
+  const { fetch } = globalThis
+  let refused = 0
+  vi.stubGlobal('fetch', async (...asked: Parameters<typeof fetch>) => {
+    if (!String(asked[0]).endsWith(`/api/drafts/${world.id}`)) return fetch(...asked)
+    refused++
+    throw new TypeError('Failed to fetch')
+  })
+  await changeElsewhere(world, ([first, ...others]) => [{ ...first!, title: 'Theirs' }, ...others])
+  await app.commands.refresh()
+  await expect.poll(() => refused).toBeGreaterThan(0)
+  vi.stubGlobal('fetch', fetch)
+  const comeBack = world.holds('everything')
+  comeBack()
+  await expect.poll(() => app.get().draft.slides[0]?.title).toBe('Theirs')
   await world.close()
 })

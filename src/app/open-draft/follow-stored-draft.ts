@@ -1,3 +1,4 @@
+import { subscribeChanges } from '../../clients/live-events.ts'
 import { isSnapshot } from '../../clients/state-reader.ts'
 import { closeToast, showToast } from '../../kit/toast-stack.ts'
 import { isRefused } from '../../models/core/app-error.ts'
@@ -70,7 +71,12 @@ export function followStoredDraft(app: AppController): () => void {
     awaited = card
     void joinAwaited()
   })
+  // The connection may have ended between the list and the slideshow.
+  const endChanges = subscribeChanges((frame) => {
+    if (frame === 'hello') void joinAwaited()
+  })
   return () => {
+    endChanges()
     endCreation()
     endState()
   }

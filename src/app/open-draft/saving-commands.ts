@@ -24,7 +24,13 @@ import {
   receive,
   savedTitle,
 } from './open-draft.ts'
-import { type DraftPayload, draftVersion, dropUnsaved, stashUnsavedDraft } from './unsaved-drafts.ts'
+import {
+  type DraftPayload,
+  draftVersion,
+  dropUnsaved,
+  saveName,
+  stashUnsavedDraft,
+} from './unsaved-drafts.ts'
 
 export const keptFilms = loadedAhead(() => import('../../clients/unsaved-films.ts'))
 
@@ -158,7 +164,11 @@ export function sendDraft(
   { base: _base, unanswered: _unanswered, ...draft }: DraftPayload,
   workspaceId: string,
 ): Promise<Draft> {
-  return apiRequest<Draft>('drafts', draft, { workspaceId, timeoutMs: SAVE_TIMEOUT_MS })
+  return apiRequest<Draft>(
+    'drafts',
+    { ...draft, saveName: saveName(draft) },
+    { workspaceId, timeoutMs: SAVE_TIMEOUT_MS },
+  )
 }
 
 /** What is stored, when a save was refused because it would have replaced edits made elsewhere. */

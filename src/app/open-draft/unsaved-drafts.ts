@@ -122,7 +122,8 @@ export function unsavedFor(
 export function joinStored(stored: Draft, edits: DraftPayload): DraftPayload | null {
   const { basedOn, unanswered = [] } = edits
   if (basedOn === undefined || basedOn === stored.updatedAt) return edits
-  const base = unanswered.includes(draftVersion(stored)) ? stored : edits.base
+  const sent = stored.saves?.includes(saveName(edits)) ? edits : edits.base
+  const base = unanswered.includes(draftVersion(stored)) ? stored : sent
   const versions = base && { base, mine: edits, theirs: stored }
   // What was typed while its slideshow was translated stays as it is.
   const isTranslated = base?.pendingTranslation && !stored.pendingTranslation
@@ -135,6 +136,10 @@ export function draftVersion(draft: SignedDraft): string {
   const signature = draftSignature(draft)
   return `${signature.length}-${textCode(signature)}`
 }
+
+/** The same for the same edits of the same stored draft, however often they are sent. */
+export const saveName = (edits: DraftPayload): string =>
+  textCode(`${edits.basedOn} ${draftVersion(edits)}`).toString(36)
 
 /** With a time, edits that were kept after it or by another window stay. */
 export function dropUnsaved(

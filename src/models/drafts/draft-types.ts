@@ -46,5 +46,7 @@ export interface Draft {
   pendingTranslation?: unknown
   /** Images that arrived for a slide after the draft was saved, by marker. */
   lateImages?: Record<string, string>
+  /** Names of its last saves: an editor that got no answer knows its own by them, whatever others wrote since. */
+  saves?: string[]
   publishCopy?: JsonRecord
 }
