@@ -32,7 +32,7 @@ interface Failure {
 const BILLED = 'Ein Teil deiner Aufgaben läuft über deinen eigenen API-Key und wird pro Nutzung berechnet.'
 
 const KEY_FOLLOWS =
-  'Meldest du dich ab, macht dein API-Key weiter, auch mit dem, was gerade entsteht. Er rechnet pro Nutzung ab.'
+  'Meldest du dich ab, macht dein API-Key weiter, auch mit Slideshows, die noch warten. Er rechnet pro Nutzung ab.'
 
 const LOGIN_NOTES: Partial<Record<ChatGPTLogin['status'], string>> = {
   failed: 'Die Anmeldung hat nicht geklappt.',
