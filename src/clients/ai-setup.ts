@@ -199,10 +199,14 @@ export function aiBilling(
 /** Undefined while the keys have not been read. */
 export function hasAnyAiKey(state: AiSetup = currentSetup()): boolean | undefined {
   if (state.catalog?.chatgpt?.signedIn) return true
-  if (state.keys !== 'ready') return undefined
-  return Object.entries(state.credentials?.configured ?? {}).some(
+  return state.keys === 'ready' ? hasStoredKey(state) : undefined
+}
+
+/** It bills each use, and does the tasks once nobody is signed in to the plan. */
+export function hasStoredKey({ credentials }: Pick<AiSetup, 'credentials'>): boolean {
+  return Object.entries(credentials?.configured ?? {}).some(
     // A voice alone writes no texts.
-    ([provider, configured]) => configured && provider !== 'elevenlabs',
+    ([provider, configured]) => configured && provider !== 'elevenlabs' && provider !== PLAN_PROVIDER,
   )
 }
 

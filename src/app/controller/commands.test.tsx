@@ -670,6 +670,13 @@ test('what is typed while new texts are written outlives a crash, though nobody 
   expect(titles()).toEqual(['New', 'My'])
 })
 
+test('a slideshow’s idea outlives a crash while it is edited', async () => {
+  app.commands.loadDraft(aDraft('d1', ['One', 'Two']))
+  changeDraft(app, app.get().draft.editor, { step: 'brief', topic: 'Tea, for gamers' })
+  const kept = () => unsavedDrafts(scopedStorage(localStorage, 'main')).map(({ payload }) => payload.idea)
+  await vi.waitFor(() => expect(kept()).toEqual(['Tea, for gamers']))
+})
+
 test('what was typed during a translation is saved when its slideshow is left where the device keeps nothing', async () => {
   const { answer, translation, translated } = await beginTranslation()
   const stored = storeDrafts(aDraft('d1', ['One', 'Two']))

@@ -23,7 +23,7 @@ export function keepDraftSaved(app: AppController): () => void {
   let kept: AppState['draft'] | null = null
   /** The slideshow that was edited since it was saved. One that is being opened still gets what was kept of it. */
   let edited: AppState['draft']['editor'] | null = null
-  /** A crash must not take along what is typed while the autosave waits for a translation or new texts. */
+  /** A crash must not take along what is typed while the autosave waits for a translation, new texts or an idea. */
   let pause: ReturnType<typeof setTimeout> | undefined
 
   function follow(): void {
@@ -36,7 +36,7 @@ export function keepDraftSaved(app: AppController): () => void {
     }
     edited = dirty && draft.savedSignature !== null ? draft.editor : null
     clearTimeout(pause)
-    const waits = isTranslated(app.get()) || draft.studioBusy
+    const waits = isTranslated(app.get()) || draft.studioBusy || draft.step === 'brief'
     if (edited && waits) pause = setTimeout(() => keepOpenDraft(app), AUTOSAVE_DELAY_MS)
     autosaver.update({
       enabled:

@@ -40,7 +40,7 @@ test('whoever signs out after a sign-in whose end was missed is not told that it
   await expect.element(page.getByRole('button', { name: 'Mit ChatGPT anmelden' })).toBeVisible()
 })
 
-test('whoever signs out reads that a stored key takes over and bills each use', async () => {
+test('whoever signs out reads before and after it that a stored key takes over and bills each use', async () => {
   let signedIn = true
   vi.stubGlobal('fetch', async (url: string, { body }: RequestInit = {}) => {
     const textProvider = signedIn ? 'chatgpt' : 'openai'
@@ -55,6 +55,7 @@ test('whoever signs out reads that a stored key takes over and bills each use', 
   const signOut = page.getByRole('button', { name: 'Abmelden' })
   await expect.element(signOut).toBeVisible()
   await expect.element(bill).not.toBeInTheDocument()
+  await expect.element(page.getByText(/^Meldest du dich ab, macht dein API-Key weiter/)).toBeVisible()
   await signOut.click()
   await expect.element(bill).toBeVisible()
 })

@@ -1,7 +1,7 @@
 import './ChatGPTConnectionCard.css'
 import { Check, CircleCheck, Copy } from 'lucide'
 import { type JSX, useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
-import { refreshAiSetup, useAiSetup } from '../../clients/ai-setup.ts'
+import { hasStoredKey, refreshAiSetup, useAiSetup } from '../../clients/ai-setup.ts'
 import { followWork } from '../../clients/follow-work.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
@@ -30,6 +30,9 @@ interface Failure {
 }
 
 const BILLED = 'Ein Teil deiner Aufgaben läuft über deinen eigenen API-Key und wird pro Nutzung berechnet.'
+
+const KEY_FOLLOWS =
+  'Meldest du dich ab, macht dein API-Key weiter, auch mit Slideshows, die noch warten. Er rechnet pro Nutzung ab.'
 
 const LOGIN_NOTES: Partial<Record<ChatGPTLogin['status'], string>> = {
   failed: 'Die Anmeldung hat nicht geklappt.',
@@ -163,6 +166,7 @@ export function ChatGPTConnectionCard(): JSX.Element {
                   : 'Texte und Analyse laufen über dein Konto. Bilder erstellt der kostenlose Plan nicht: Nimm Fotos oder einen API-Key von OpenAI.',
             )}
           </p>
+          {hasStoredKey({ credentials }) && <p>{t(KEY_FOLLOWS)}</p>}
         </div>
         <Button busy={busy} onClick={() => void act({ action: 'logout' })}>
           {t('Abmelden')}
