@@ -45,3 +45,15 @@ test('whoever comes back from an own version before it is planned finds all wish
   await open()
   await expect.element(wishes).toHaveValue('')
 })
+
+test('a page that is thrown away while somebody types, as on a phone, brings their wishes back', async () => {
+  vi.stubGlobal('fetch', async () => Response.json({}))
+  const dialog = <RemixDialog source={source} onClose={() => {}} onStart={() => {}} />
+  const wishes = page.getByRole('textbox', { name: /^Eigene Anweisungen/ })
+  const { unmount } = await render(dialog)
+  await wishes.fill('Alle Bilder rot')
+  await unmount()
+
+  await render(dialog)
+  await expect.element(wishes).toHaveValue('Alle Bilder rot')
+})

@@ -77,9 +77,12 @@ export function RemixDialog({ source: post, onClose, onStart }: RemixDialogProps
     sourceTopic: title,
     meanings,
   })
-  const submit = () => {
+  // As it is typed: a phone may throw its page away at any moment.
+  useEffect(() => {
     const topic = isClose ? '' : options.topic
     keepUnplanned(post.id, { options, language: ownLanguage, brief: { ...before.brief, topic } })
+  }, [post.id, options, ownLanguage, before, isClose])
+  const submit = () => {
     onStart(
       remixDialogRequest(options, {
         uiLanguage: locale,
