@@ -413,7 +413,8 @@ export function createPublisher({
         const repaired = recoverInterrupted(publication, now())
         if (repaired) publications.save(repaired)
       }
-      const out = publications.all().filter(({ status }) => status === 'published')
+      // One that is still under review, or came to only some of its channels, is out there, too.
+      const out = publications.all().filter(({ id, status }) => status === 'published' || missed?.has(id))
       supersedePreviews(out, missed)
       // The service ended before it began the work of a Short alone, or has lost what it knew of it: nobody can tell.
       const begun = new Set(video.history().map(({ publicationId }) => publicationId))

@@ -695,32 +695,40 @@ test('a library that was put back from a backup knows what was sent since, and s
   await rm(data, { recursive: true, force: true })
 })
 
-test('a post that was planned when a backup was made gives way to its corrected version, which went out since', async () => {
-  const data = await aFolder()
-  const library = join(data, 'library.sqlite')
-  const first = await startService({ data })
-  const { draftId, post } = await makePost(first, 'When the tides turn')
-  await planPost(first, post)
-  await end(first)
-  await copyFile(library, `${library}.backup`)
+test.each([
+  { tiktok: 'published', status: 'published' },
+  { tiktok: 'review', status: 'uncertain' },
+] as const)(
+  'a post that was planned when a backup was made gives way to its corrected version, which went out since ($status)',
+  async ({ tiktok, status }) => {
+    const data = await aFolder()
+    const library = join(data, 'library.sqlite')
+    const first = await startService({ data })
+    const { draftId, post } = await makePost(first, 'When the tides turn')
+    await planPost(first, post)
+    await end(first)
+    await copyFile(library, `${library}.backup`)
 
-  const second = await startService({ data })
-  const { body: draft } = await second.request(`/api/drafts/${draftId}`)
-  await second.request('/api/drafts', { body: { ...draft, slides: [{ title: 'Ebb' }, { title: 'Flood' }] } })
-  const all = { tiktok: 'published', instagram: 'published' } as const
-  const { post: corrected } = await makePost(second, 'When the tides turn', { draftId, sent: all })
-  await end(second)
-  await copyFile(`${library}.backup`, library)
+    const second = await startService({ data })
+    const { body: draft } = await second.request(`/api/drafts/${draftId}`)
+    await second.request('/api/drafts', {
+      body: { ...draft, slides: [{ title: 'Ebb' }, { title: 'Flood' }] },
+    })
+    const sent = { tiktok, instagram: 'published' } as const
+    const { post: corrected } = await makePost(second, 'When the tides turn', { draftId, sent })
+    await end(second)
+    await copyFile(`${library}.backup`, library)
 
-  const third = await startService({ data })
-  onTestFinished(third.kill)
-  expect(await jobsOf(third)).toMatchObject([{ publicationId: post.id, state: 'cancelled' }])
-  const { publications } = (await third.request('/api/publications')).body
-  expect(publications).toMatchObject([
-    { id: corrected.id, status: 'published' },
-    { id: post.id, status: 'blocked', replacedBy: corrected.id },
-  ])
-})
+    const third = await startService({ data })
+    onTestFinished(third.kill)
+    expect(await jobsOf(third)).toMatchObject([{ publicationId: post.id, state: 'cancelled' }])
+    const { publications } = (await third.request('/api/publications')).body
+    expect(publications).toMatchObject([
+      { id: corrected.id, status },
+      { id: post.id, status: 'blocked', replacedBy: corrected.id },
+    ])
+  },
+)
 
 test.runIf(canMount)(
   'a library that was put back onto a full disk learns what was sent before anything else is sent',
