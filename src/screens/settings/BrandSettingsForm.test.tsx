@@ -38,19 +38,20 @@ test('what a phone saves in a field that is being written joins what is typed th
   }
   const field = page.getByRole('textbox', { name: 'Themen' })
   const view = await render(formWith([]))
-  await field.fill('Torte')
+  await field.fill('To')
   await view.rerender(formWith(['Tee']))
-  await expect.element(field).toHaveValue('Torte\nTee')
+  await userEvent.keyboard('rte')
+  await expect.element(field).toHaveValue('Tee\nTorte')
   await view.unmount()
 
   const later = await render(formWith(['Tee', 'Eis']))
-  await expect.element(field).toHaveValue('Torte\nTee\nEis')
+  await expect.element(field).toHaveValue('Eis\nTee\nTorte')
   // What was saved from here comes back while its owner writes on.
   saved.mockImplementation(async () => {
-    await field.fill('Torte\nTee\nEis\nWein')
-    await later.rerender(formWith(['Torte', 'Tee', 'Eis']))
+    await field.fill('Eis\nTee\nTorte\nWein')
+    await later.rerender(formWith(['Eis', 'Tee', 'Torte']))
   })
   await page.getByRole('button', { name: 'Speichern' }).click()
   await expect.element(page.getByRole('button', { name: 'Speichern' })).toBeEnabled()
-  await expect.element(field).toHaveValue('Torte\nTee\nEis\nWein')
+  await expect.element(field).toHaveValue('Eis\nTee\nTorte\nWein')
 })

@@ -54,7 +54,8 @@ function joinEdits(
     const [before, theirs] = [base[name] ?? '', stored[name]].map((text) => text.split('\n').filter(Boolean))
     const kept = mine.filter((line) => theirs.includes(line) || !before.includes(line))
     const added = theirs.filter((line) => !before.includes(line) && !mine.includes(line))
-    joined[name] = [...kept, ...added].join('\n')
+    // What is typed stays last: the cursor goes there.
+    joined[name] = [...added, ...kept].join('\n')
   }
   return joined
 }
