@@ -780,7 +780,8 @@ test('a post that keeps its old time stands for the new one next to it', async (
   const { draftId } = runsOf()[0]!
   store.put('publication', { id: 'p', draftId, workspaceId: 'main', status: 'scheduled' })
   const schedule = { ...base.schedule, times: ['10:00', '20:00'] }
-  await ask('POST', '/au-1/update', { ...base, look: {}, images: 'ai', schedule })
+  const { body: card } = await ask('POST', '/au-1/update', { ...base, look: {}, images: 'ai', schedule })
+  expect(card.nextRunAt).toBe('2026-03-02T19:00:00.000Z')
   server.schedulePass()
   server.schedulePass()
   expect(runsOf().map(({ slotAt, state }) => `${slotAt.slice(11, 16)} ${state}`)).toEqual([
