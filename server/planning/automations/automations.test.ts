@@ -320,6 +320,14 @@ test.each([[['Dónde comer en Girona', 'Dónde comer en Figueras']], [['Psalm 23
   },
 )
 
+test('a series goes on in the order in which its owner wrote it', async () => {
+  const list = ['Italien, Tag 1: Rom', 'Italien, Tag 2: Rom', 'Italien, Tag 3: Neapel']
+  saveAutomation({ topics: { mode: 'list', list } })
+  server.schedulePass()
+  await server.processPass()
+  expect((await ask('GET', '')).body.automations).toMatchObject([{ nextTopic: list[1] }])
+})
+
 test('after many months an AI still hears what the newest posts were about', async () => {
   const topics = [...'abcdefghijklmnopqrstuvwxyz'].map((letter) => `Über ${letter.repeat(60)}`)
   saveAutomation({
