@@ -26,7 +26,7 @@ import { dayKey } from '../../../src/models/planning/time-zones.ts'
 import type { DocumentStore } from '../../core/document-store.ts'
 import { readableDocument } from '../../core/parse-document.ts'
 import type { AutomationRecords } from './automation-records.ts'
-import { isMissed, type Runs } from './automation-runs.ts'
+import { isAwaited, isMissed, type Runs } from './automation-runs.ts'
 import { DAY_MS, nextSlot } from './automation-slots.ts'
 import { isWanted, type RunWorker } from './run-worker.ts'
 import { isRepeat, RECENT_TOPICS } from './topics.ts'
@@ -54,8 +54,6 @@ export function isReviewable(run: AutomationRun, now: number): run is Automation
 /** Drafts are made long before their time, so the newest one need not have the latest slot. */
 const endOf = ({ events }: AutomationRun): string =>
   events.findLast(({ to }) => to === 'ready' || to === 'failed')?.at ?? ''
-
-export const isAwaited = ({ state }: AutomationRun) => state === 'queued' || state === 'generating'
 
 const bySlot = (a: { slotAt: string }, b: { slotAt: string }) =>
   a.slotAt < b.slotAt ? -1 : a.slotAt > b.slotAt ? 1 : 0
@@ -156,8 +154,8 @@ export function createApprovals({
     const { history, topics } = automation
     const own = runs.ofAutomation(automation.id).toSorted(bySlot).reverse()
     const schedule = records.scheduleOf(automation)
-    const settled = new Set(own.filter((run) => !isAwaited(run)).map(({ slotAt }) => Date.parse(slotAt)))
-    const next = automation.status === 'active' ? nextSlot(schedule, now(), settled) : null
+    const next =
+      automation.status === 'active' ? nextSlot(schedule, now(), records.settledSlots(automation)) : null
     /** Its owner has seen to it, or nothing of it is on its way: then nothing holds it up either. */
     const isGivenUp = (run: AutomationRun) =>
       run.autopilot?.status !== 'scheduled' &&

@@ -19,7 +19,7 @@ import {
   themeText,
   withOthersChanges,
 } from './automation-input.ts'
-import { isMissed, isYetToCome, type Runs } from './automation-runs.ts'
+import { isAwaited, isMissed, isYetToCome, type Runs } from './automation-runs.ts'
 import {
   DAY_MS,
   type EffectiveSchedule,
@@ -189,6 +189,16 @@ export function createAutomationRecords({
     return replaced
   }
 
+  /** Their draft is made already, or won't be made. */
+  const settledSlots = (automation: Automation): ReadonlySet<number> =>
+    new Set([
+      ...runs
+        .ofAutomation(automation.id)
+        .filter((run) => !isAwaited(run))
+        .map(({ slotAt }) => Date.parse(slotAt)),
+      ...replacedSlots(automation),
+    ])
+
   const followedTimes = (schedule: EffectiveSchedule) =>
     schedule.source === 'rhythm' ? scheduleKey(schedule) : undefined
 
@@ -261,6 +271,7 @@ export function createAutomationRecords({
     save,
     scheduleOf,
     hasSlot,
+    settledSlots,
     countOnDay,
 
     create(workspaceId: string, input: JsonRecord, known: KnownIds): Automation {

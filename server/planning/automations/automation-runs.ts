@@ -82,6 +82,8 @@ interface NewRun {
   reason?: string | null
 }
 
+export const isAwaited = ({ state }: AutomationRun): boolean => state === 'queued' || state === 'generating'
+
 /** A promised draft that failed, and not because its owner stopped it, while there is still time to make it. */
 export const isMissed = ({ state, trigger, slotAt, error }: AutomationRun, now: number): boolean =>
   state === 'failed' && trigger !== 'manual' && error?.code !== 'cancelled' && Date.parse(slotAt) > now

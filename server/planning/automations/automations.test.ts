@@ -320,6 +320,14 @@ test.each([[['Dónde comer en Girona', 'Dónde comer en Figueras']], [['Psalm 23
   },
 )
 
+test('a series goes on in the order in which its owner wrote it', async () => {
+  const list = ['Italien, Tag 1: Rom', 'Italien, Tag 2: Rom', 'Italien, Tag 3: Neapel']
+  saveAutomation({ topics: { mode: 'list', list } })
+  server.schedulePass()
+  await server.processPass()
+  expect((await ask('GET', '')).body.automations).toMatchObject([{ nextTopic: list[1] }])
+})
+
 test('after many months an AI still hears what the newest posts were about', async () => {
   const topics = [...'abcdefghijklmnopqrstuvwxyz'].map((letter) => `Über ${letter.repeat(60)}`)
   saveAutomation({
@@ -780,7 +788,8 @@ test('a post that keeps its old time stands for the new one next to it', async (
   const { draftId } = runsOf()[0]!
   store.put('publication', { id: 'p', draftId, workspaceId: 'main', status: 'scheduled' })
   const schedule = { ...base.schedule, times: ['10:00', '20:00'] }
-  await ask('POST', '/au-1/update', { ...base, look: {}, images: 'ai', schedule })
+  const { body: card } = await ask('POST', '/au-1/update', { ...base, look: {}, images: 'ai', schedule })
+  expect(card.nextRunAt).toBe('2026-03-02T19:00:00.000Z')
   server.schedulePass()
   server.schedulePass()
   expect(runsOf().map(({ slotAt, state }) => `${slotAt.slice(11, 16)} ${state}`)).toEqual([

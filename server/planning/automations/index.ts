@@ -14,7 +14,7 @@ import { readableDocument } from '../../core/parse-document.ts'
 import type { RouteHandler } from '../../core/request-road.ts'
 import type { FallbackPhotos } from '../fallback-photos.ts'
 import { agreedAccounts } from './agreed-accounts.ts'
-import { createApprovals, isAwaited } from './approvals.ts'
+import { createApprovals } from './approvals.ts'
 import { createAutomationGenerator, type GeneratorServices } from './automation-generator.ts'
 import type { KnownIds } from './automation-input.ts'
 import { createAutomationRecords } from './automation-records.ts'
@@ -207,9 +207,7 @@ export function createAutomations({
         .filter((automation) => approvals.isAutopilot(automation) && records.hasSlot(automation, at))
         .filter((automation) => automation.channels.some((channel) => channels.includes(channel)))
         .filter((automation) => automation.topics.mode !== 'list' || worker.listedTopic(automation))
-        .some(({ id }) =>
-          runs.ofAutomation(id).every((run) => Date.parse(run.slotAt) !== at || isAwaited(run)),
-        ),
+        .some((automation) => !records.settledSlots(automation).has(at)),
     lacksTimes: ({ id }) => {
       const automation = records.find(textForm(id))
       return automation?.status === 'active' && records.scheduleOf(automation).parts.length === 0

@@ -91,9 +91,8 @@ export function pickTopic(
   return topics.find((topic) => topic && !isRepeat(topic, used, list)) ?? null
 }
 
-/** Topics never used first, then those used longest ago. */
+/** Topics never used first, then those used longest ago. Of a series, "Day 2" stands before "Day 3". */
 export function byLastUse(topics: readonly string[], history: readonly string[]): string[] {
-  const used = history.map(normalizeTopic)
-  const place = (topic: string) => used.lastIndexOf(normalizeTopic(topic))
+  const place = (topic: string) => history.lastIndexOf(oneLine(topic))
   return [...topics].sort((a, b) => place(a) - place(b))
 }
