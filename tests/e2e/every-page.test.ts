@@ -263,7 +263,7 @@ async function faultsAlong(visit: Visit, way: readonly string[], locale: 'en' | 
 
 async function walk(
   routes: readonly string[],
-  { ways, locale, onPhone, inProgram }: Walk,
+  { ways, locale, onPhone, inProgram = false }: Walk,
 ): Promise<Record<string, string[]>> {
   const found: Record<string, string[]> = {}
   const service = await copies.start()
@@ -281,7 +281,7 @@ async function walk(
   }
   let last: Visit | undefined
   for (const route of routes) {
-    const open = async (isKnown = onPhone) => {
+    const open = async (isKnown = onPhone || inProgram) => {
       // The computer's walk loads every page by its address, which takes longer than all the rest.
       if (isKnown && last && (await leadTo(last, route))) return last
       // A window remembers its page, so that each way begins in a new one.
@@ -317,10 +317,12 @@ test.each<Walk & { where: string }>([
   'on $where, every page, dialog and menu opens without errors, raw values, another language or unexplained refusals',
   async (round) => {
     const routes = Object.keys(round.ways)
+    // Each window reads the interface anew, which takes longer than the few pages of the program.
+    const windows = round.inProgram ? 1 : 3
     const found = await Promise.all(
-      [0, 1, 2].slice(0, routes.length).map((first) =>
+      Array.from({ length: windows }, (_, first) =>
         walk(
-          routes.filter((_, index) => index % 3 === first),
+          routes.filter((_, index) => index % windows === first),
           round,
         ),
       ),

@@ -304,9 +304,9 @@ test('the draft’s own video goes out once, although the service is killed in t
       const [draftId] = new URL(filmAddress).pathname.split('/').slice(-1)
       const path = `/api/video-studio/project/${draftId}`
       const { project } = (await service.request(path)).body
-      const shots = project.shots.with(0, { ...project.shots[0], durationMs: 4200 })
+      const shots = project.shots.with(0, { ...project.shots[0], durationMs: 1200 })
       const body = { project: { ...project, shots }, baseRevision: project.revision }
-      expect((await service.request(path, { body })).body.project.shots[0].durationMs).toBe(4200)
+      expect((await service.request(path, { body })).body.project.shots[0].durationMs).toBe(1200)
       await route.continue()
     },
     { times: 1 },
@@ -345,7 +345,7 @@ test('the draft’s own video goes out once, although the service is killed in t
   expect(youtube.videos).toHaveLength(1)
   const { body } = await service.request('/api/publications')
   expect(body.publications[0].videoProject.plan).toMatchObject({
-    shots: [{ durationMs: 4200 }, ...Array(body.publications[0].videoProject.plan.shots.length - 1).fill({})],
+    shots: [{ durationMs: 1200 }, ...Array(body.publications[0].videoProject.plan.shots.length - 1).fill({})],
     audio: { music: { trackId: 'late-coffee' }, voiceOver: { offsetMs: 0 } },
   })
   expect(youtube.videos[0]?.snippet.description).toContain('Late Coffee – Radarez')
@@ -394,13 +394,19 @@ test('each time, the film that was last seen in the studio is posted', async () 
 
   await openStudio()
   await addSound()
+  // Another window makes its slides shorter: this film is rendered four times.
+  const path = `/api/video-studio/project/${draft.id}`
+  const { project } = (await service.request(path)).body
+  const shots = project.shots.map((shot: object) => ({ ...shot, durationMs: 1000 }))
+  await service.request(path, { body: { project: { ...project, shots }, baseRevision: project.revision } })
+  await studio.getByRole('button', { name: 'Slide 5 · 1 s' }).waitFor()
   await studio.getByRole('tab', { name: 'Captions' }).click()
   await studio.getByRole('button', { name: 'Captions from slide text' }).click()
   await clips.nth(3).click({ position: { x: 12, y: 10 } })
   await page.keyboard.press('Delete')
   await expect.poll(() => clips.count()).toBe(4)
   await studio.getByText('Saved', { exact: true }).waitFor()
-  await expect.poll(async () => (await readDraft()).slides[0].videoDurationSeconds).toBe(3)
+  await expect.poll(async () => (await readDraft()).slides[0].videoDurationSeconds).toBe(2)
 
   // Another window corrects the second slide and deletes the third.
   const stored = await readDraft()
@@ -483,7 +489,8 @@ test('each time, the film that was last seen in the studio is posted', async () 
 
 /** A post to TikTok with its Short, as its owner has reviewed it. */
 async function prepareWithShort(title: string, picture: number, youtubeChannelId = 'UCloma123456') {
-  const slides = [{ title }, { title: 'Try it tomorrow' }]
+  // Each second of a Short takes one to render.
+  const slides = [title, 'Try it tomorrow'].map((text) => ({ title: text, videoDurationSeconds: 2 }))
   const { body: draft } = await service.request('/api/drafts', { body: { title, brand: 'Loma', slides } })
   const request = await aReviewedRequest({
     draftId: draft.id,
