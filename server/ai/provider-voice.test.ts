@@ -49,6 +49,11 @@ describe('a failure is worded', () => {
   const cases = [
     { behaviour: { status: 401, detail: 'invalid_api_key' }, code: 'VOICE_PROVIDER_HTTP', says: /abgelehnt/ },
     { behaviour: { status: 401, detail: 'quota_exceeded' }, code: 'VOICE_PROVIDER_HTTP', says: /Guthaben/ },
+    {
+      behaviour: { status: 404, detail: 'voice_not_found' },
+      code: 'VOICE_PROVIDER_HTTP',
+      says: /wähle eine andere/,
+    },
     { behaviour: { status: 500 }, code: 'VOICE_PROVIDER_HTTP', says: /HTTP 500/ },
     { behaviour: 'garbage', code: 'VOICE_PROVIDER_RESPONSE' },
     { behaviour: 'drop', code: 'VOICE_REQUEST_FAILED' },

@@ -123,14 +123,17 @@ function limitOf({ signal, fetchImpl, timeoutMs = defaultTimeoutMs }: ProviderCa
 /** ElevenLabs answers 401 to a wrong key, to one that may do less, and to an empty account. */
 const meanings: Readonly<Record<string, number>> = { quota_exceeded: 402, missing_permissions: 403 }
 
+function wordsFor(status: number): string {
+  if (status === 404) return 'Diese Stimme gibt es nicht mehr. Lade die Stimmen und wähle eine andere.'
+  if ([401, 402, 403].includes(status)) return httpMessage(status)
+  return `ElevenLabs-Anfrage fehlgeschlagen (HTTP ${status}).`
+}
+
 async function refuseFailure(response: Response): Promise<void> {
   if (response.ok) return
   const reply: unknown = await response.json().catch(() => null)
   const status = meanings[textForm(recordOf(recordOf(reply).detail).status)] ?? response.status
-  const message = [401, 402, 403].includes(status)
-    ? httpMessage(status)
-    : `ElevenLabs-Anfrage fehlgeschlagen (HTTP ${status}).`
-  throw new AppError(message, { code: 'VOICE_PROVIDER_HTTP' })
+  throw new AppError(wordsFor(status), { code: 'VOICE_PROVIDER_HTTP' })
 }
 
 function isMp3(bytes: Buffer): boolean {

@@ -96,8 +96,8 @@ const perPlatform = <Value>(read: (channel: ResultPlatform) => Value) =>
 
 const postKey = (channel: string, platformId: unknown) => `${channel}:${platformId}`
 
-function thumbnailPath({ id, workspaceId, thumbnailUrl }: MetricObservation): string | null {
-  if (!thumbnailUrl) return null
+function thumbnailPath({ id, workspaceId, thumbnailUrl, archived }: MetricObservation): string | null {
+  if (!thumbnailUrl || archived) return null
   const brand = workspaceId === 'main' ? '' : `&workspace=${encodeURIComponent(workspaceId)}`
   return `/api/results/thumbnail?id=${encodeURIComponent(id)}${brand}`
 }
@@ -335,13 +335,19 @@ export function createResultsState({
     const record = results.refreshRecord(workspaceId)
 
     const isConnected = ({ channel, accountId }: MetricObservation) => accountId === accountOf(channel)
-    /** Of every account: a brand may have two on a channel, and only the one read last counts as connected. */
+    /**
+     * Of every account: a brand may have two on a channel, and only the one read last counts as connected. What its
+     * platform lists no more still has the last numbers of a post from here.
+     */
     const listings = new Map(
       results
         .observations(workspaceId)
-        .filter(({ archived, accountId }) => !archived && accountId)
+        .filter(({ accountId }) => accountId)
         .sort(
-          (a, b) => Number(isConnected(a)) - Number(isConnected(b)) || (a.observedAt < b.observedAt ? -1 : 1),
+          (a, b) =>
+            Number(!a.archived) - Number(!b.archived) ||
+            Number(isConnected(a)) - Number(isConnected(b)) ||
+            (a.observedAt < b.observedAt ? -1 : 1),
         )
         .map((observation) => [postKey(observation.channel, observation.platformId), observation]),
     )
@@ -435,7 +441,7 @@ export function createResultsState({
     })
     for (const { channel, platformId } of receipts) listings.delete(postKey(channel, platformId))
 
-    const allImported = [...listings.values()].filter(isConnected)
+    const allImported = [...listings.values()].filter((each) => !each.archived && isConnected(each))
     const handles = brandHandles(published)
     const brandById = new Map(brands().map((brand) => [brand.id, brand]))
     const brandOf = perPlatform((channel) => {

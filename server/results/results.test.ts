@@ -348,11 +348,7 @@ test('of two posts with the same words whose addresses Instagram didn’t name, 
 
   // One is deleted on Instagram.
   room.platforms.posts.splice(1, 1)
-  expect(await numbers()).toEqual([
-    ['pub-300', 300],
-    ['pub-200', undefined],
-    ['pub-100', 100],
-  ])
+  expect(await numbers()).toEqual(own)
 })
 
 test('a post that was deleted on Instagram leaves the next one its numbers, however soon that followed', async () => {
