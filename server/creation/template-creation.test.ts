@@ -113,6 +113,9 @@ async function cutOffVersion() {
 test('pictures begun ahead of the texts may be paid for when the service dies: their owner goes on', async () => {
   const { progressOf, goOn } = await cutOffVersion()
   expect((await progressOf()).job).toMatchObject({ status: 'blocked', errorCode: 'native-process-unknown' })
+  // The activity list goes on with one press, too.
+  const { items } = (await service.request('/api/activity')).body
+  expect(items[0].unified.detail).toContain('vielleicht noch einmal berechnet')
   await goOn()
 })
 

@@ -216,9 +216,10 @@ test('two windows keep what each has written, and only what a person sees is app
   ])
 })
 
-test('the newest open plan of the brand is offered again for a week', async () => {
+test('the newest open plan of the brand is offered again for a week, and later to whoever plans the same', async () => {
   const { storyboards, plan, clock } = setUp()
-  const older = await plan()
+  const choices = { asked: ['Tee'] }
+  const older = await plan('main', choices)
   const newer = await plan()
   await plan('acme')
   expect(storyboards.latest('main')).toMatchObject({ id: newer.id })
@@ -226,6 +227,7 @@ test('the newest open plan of the brand is offered again for a week', async () =
   expect(storyboards.latest('main', { kind: 'create' })).toMatchObject({ id: older.id })
   clock.at += 8 * 24 * 60 * 60 * 1000
   expect(storyboards.latest('main')).toBeNull()
+  expect(storyboards.latest('main', { choices })).toMatchObject({ id: older.id })
 })
 
 test('a version that waits for approval is found by its post, also once the language of that is known', async () => {

@@ -50,7 +50,10 @@ export interface PlanRequest extends PlanContext {
 export interface Storyboards {
   plan(request: PlanRequest): Promise<Storyboard>
   read(id: string, workspaceId: string): Storyboard
-  /** The open one that somebody worked on last, unless that is a week ago. With `waits`, none that is being built. */
+  /**
+   * The open one that somebody worked on last, unless that is a week ago. Whoever makes the same choices again finds
+   * theirs however old it is. With `waits`, none that is being built.
+   */
   latest(
     workspaceId: string,
     filter?: { kind?: StoryboardKind; sourceId?: string; choices?: JsonRecord; waits?: boolean },
@@ -222,8 +225,7 @@ export function createStoryboards({
           openStatuses.includes(storyboard.status) &&
           (!kind || storyboard.kind === kind) &&
           (!sourceId || storyboard.brief.sourceId === sourceId) &&
-          (!choices || areSameChoices(storyboard.options, choices)) &&
-          Date.parse(storyboard.updatedAt) > since,
+          (choices ? areSameChoices(storyboard.options, choices) : Date.parse(storyboard.updatedAt) > since),
         waits,
       )
     },

@@ -42,6 +42,9 @@ test('the start field makes a slideshow of an idea, and says which links it cann
   await expect.poll(() => about.inputValue()).toBe(idea)
   await page.keyboard.type(' o’clock')
   expect(await about.inputValue()).toBe(`${idea} o’clock`)
+  // What is pasted may be a whole story.
+  await page.keyboard.insertText(' and slept well'.repeat(40))
+  await page.getByText('Your idea can be up to 500 characters.').waitFor()
   expect(complaints).toEqual([])
 })
 

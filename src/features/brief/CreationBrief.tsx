@@ -277,6 +277,7 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
                 ref={idea}
                 label={t('Worum geht es in deiner Slideshow?')}
                 counter={{ used: topic.length, limit: IDEA_MAX_LENGTH }}
+                hint={topic.length >= IDEA_MAX_LENGTH && t('Deine Idee darf höchstens 500 Zeichen haben.')}
                 error={ideaIsMissing && t('Beschreibe zuerst kurz deine Idee.')}
                 placeholder={t('Zum Beispiel: 5 Bibelverse für schwere Tage')}
                 value={topic}

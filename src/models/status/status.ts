@@ -256,7 +256,10 @@ function stoppedCreationStatus(job: CreationJobFields): StatusRecord {
   if (status === 'blocked' && code === DRAWING_CUT_OFF)
     return makeStatus('uncertain', {
       label: 'Unklar · bitte prüfen',
-      detail: 'Ob die Bilder fertig wurden, ist unklar. Gespeicherte Bilder bleiben erhalten.',
+      // It also knows what going on may cost.
+      detail:
+        textOf(job.errorDetail) ||
+        'Ob die Bilder fertig wurden, ist unklar. Gespeicherte Bilder bleiben erhalten.',
       next: 'Erstellung öffnen',
     })
   const ai = aiNeedsPerson(job, 'Der KI-Anbieter hat den Key abgelehnt.')
