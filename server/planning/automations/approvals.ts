@@ -181,7 +181,7 @@ export function createApprovals({
     const isList = topics.mode === 'list'
     /** The draft of that time is being made. */
     const begun = own.find((run) => isAwaited(run) && Date.parse(run.slotAt) === next)
-    const used = [...history.topics.slice(-RECENT_TOPICS), ...history.hooks]
+    const used = history.topics.slice(-RECENT_TOPICS)
     const count = (state: RunState) => own.filter((run) => run.state === state).length
     return {
       ...automation,

@@ -328,6 +328,16 @@ test('a series goes on in the order in which its owner wrote it', async () => {
   expect((await ask('GET', '')).body.automations).toMatchObject([{ nextTopic: list[1] }])
 })
 
+test.each([
+  ['is struck off', ['Tipp der Woche 2', 'Tipp der Woche 3'], 'Tipp der Woche 1', 'Gut gegossen'],
+  ['made room', ['Mehr Farbe für den Mai', 'Moos im Rasen'], 'Mehr Farbe für den April', 'Endlich bunt'],
+  ['has a short title', ['Rosen schneiden im Mai', 'Rosen schneiden im Juli'], 'Rosen', 'Rosen schneiden'],
+])('topics of a list are still to come when an earlier one %s', async (_name, list, topic, hook) => {
+  const history = { topics: [topic], hooks: [hook], photos: {}, seq: 1, looks: 1 }
+  saveAutomation({ topics: { mode: 'list', list }, history })
+  expect((await ask('GET', '')).body.automations).toMatchObject([{ topicsLeft: 2, nextTopic: list[0] }])
+})
+
 test('after many months an AI still hears what the newest posts were about', async () => {
   const topics = [...'abcdefghijklmnopqrstuvwxyz'].map((letter) => `Über ${letter.repeat(60)}`)
   saveAutomation({

@@ -38,10 +38,14 @@ export function createRunWorker({ runs, records, generator, workspaceFor, now }:
   /** Somebody asked for a draft while another one was made. */
   let isAwaited = false
 
-  /** Topics of drafts that are still to be made count, too. */
-  function usedBy({ id, history }: Automation, most = KEPT_TOPICS): string[] {
+  /**
+   * Topics of drafts that are still to be made count, too. Titles say less than a listed topic: "Pruning roses" would
+   * stand for those of spring and of autumn.
+   */
+  function usedBy({ id, history, topics }: Automation, most = KEPT_TOPICS): string[] {
     const waiting = runs.ofAutomation(id).filter(({ state }) => state === 'queued' || state === 'generating')
-    return [...history.topics.slice(-most), ...history.hooks, ...waiting.flatMap(({ topic }) => topic || [])]
+    const titles = topics.mode === 'list' ? [] : history.hooks
+    return [...history.topics.slice(-most), ...titles, ...waiting.flatMap(({ topic }) => topic || [])]
   }
 
   /** Whoever goes on with a draft that had stopped would otherwise have two about the same. */

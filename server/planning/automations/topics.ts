@@ -69,15 +69,23 @@ function similarity(one: string, other: string): number {
 
 const withNumbers = (topic: string) => new Set([...wordsOf(topic), ...(topic.match(/\d+/g) ?? [])])
 
+/** Each says something that the other one doesn't: more than a better wording of the same. */
+function isOtherSubject(topic: string, told: string): boolean {
+  const [words, others] = [withNumbers(topic), withNumbers(told)]
+  return [...words].some((word) => !others.has(word)) && [...others].some((word) => !words.has(word))
+}
+
 /**
  * Whether something like it was there already. Where somebody wrote a list, "Where to eat in Girona" was none of
- * "Where to eat in Figueras" if both are on it, and "Psalm 23" none of "Psalm 121".
+ * "Where to eat in Figueras", also once that is struck off. "Pruning roses" may have become "Pruning roses well", unless
+ * both are on it.
  */
 export function isRepeat(candidate: string, used: readonly string[], list: readonly string[] = []): boolean {
   return used.some((each) => {
     const nearness = (topic: string) => sharedPart(withNumbers(topic), withNumbers(each))
     const isOfAnother = () => list.some((other) => nearness(other) > nearness(candidate))
-    return similarity(candidate, each) >= SIMILAR && !isOfAnother()
+    const isOther = () => list.length > 0 && (isOtherSubject(candidate, each) || isOfAnother())
+    return similarity(candidate, each) >= SIMILAR && !isOther()
   })
 }
 
