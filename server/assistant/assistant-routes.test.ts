@@ -222,6 +222,9 @@ test.each([
   ['slideshow.create', { slideCount: '6 Slides' }, { slideCount: 6 }],
   ['editor.addSlide', { title: '**Drei** Suppen' }, { title: 'Drei Suppen' }],
   ['editor.rewrite', { slides: [1, '3-5'] }, { slides: [1, 3, 4, 5] }],
+  // The editor has no more than these.
+  ['editor.rewrite', { slides: 'all except 1' }, { slides: Array.from({ length: 34 }, (_, at) => at + 2) }],
+  ['editor.rewrite', { slides: ['2-6 außer 3 und 4'] }, { slides: [2, 5, 6] }],
 ] as const)(
   '%s changes what was wished for, and nothing that a model filled in',
   async (type, args, read) => {

@@ -13,6 +13,7 @@ import { AppError } from '../../src/models/core/app-error.ts'
 import { deepEqual } from '../../src/models/core/deep-values.ts'
 import { isRecord, type JsonRecord, listOf, recordOf, recordsOf } from '../../src/models/core/json.ts'
 import { foldText, textForm } from '../../src/models/core/text.ts'
+import { MAX_SLIDES } from '../../src/models/drafts/slide-mapping.ts'
 import { contentLanguageFromName } from '../../src/models/language/content-language.ts'
 import { AUTOMATION_CHANNELS, TOPIC_MODES } from '../../src/models/planning/automation.ts'
 import {
@@ -272,6 +273,8 @@ function readArg(name: string, value: unknown): unknown {
   if (SWITCHES.includes(name)) return switchOf(value) ?? value
   if (LANGUAGES.includes(name)) return contentLanguageFromName(value) ?? value
   if (name === 'slideCount') return numbersIn(value)[0]
+  const others = /^slides?$/.test(name) && othersThan(value)
+  if (others) return others
   if (name === 'slide') {
     const named = [value].flat().flatMap(numbersIn)
     return named.length > 1 ? named : named[0]
@@ -352,6 +355,15 @@ function numbersIn(named: unknown): unknown[] {
   if (count > 0) return Array.from({ length: count }, (_, index) => Number(first) + index)
   const numbers = typeof named === 'string' ? said.match(/\d+/g) : null
   return numbers?.map(Number) ?? [named]
+}
+
+/** "All except 1 and 3" are the others. Those that a slideshow hasn't are left out by its editor. */
+function othersThan(named: unknown): unknown[] | null {
+  const [meant = '', spared] = String(named).split(/\s*(?:except|außer|bis auf)\s*/i)
+  if (spared === undefined) return null
+  const all = Array.from({ length: MAX_SLIDES }, (_, index) => index + 1)
+  const left = partsOf(spared, AND).flatMap(numbersIn)
+  return (/\d/.test(meant) ? numbersIn(meant) : all).filter((slide) => !left.includes(slide))
 }
 
 /** Texts of several lines often come with their line breaks as they are, which JSON doesn't take. */
