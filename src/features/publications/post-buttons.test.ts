@@ -175,6 +175,13 @@ const choices = {
 const press = (post: ListedPublication, button: Button): Promise<unknown> =>
   isPostAction(button) ? actOnPost(post, button) : choices[button](post)
 
+const postOnTikTok = ({ draftId }: Made) =>
+  makePost(service, newTitle(), {
+    draftId,
+    channels: ['tiktok'],
+    sent: { tiktok: 'published', instagram: 'published' },
+  })
+
 const states: State[] = [
   // The first, for all posts on this TikTok have one address, and a review takes none that is known.
   {
@@ -203,6 +210,12 @@ const states: State[] = [
     since: ({ draftId }) => ask('drafts/trash', { id: draftId, trashed: true }),
     offers: ['again', 'trash'],
     after: { trash: ['trashed', 'trashed'] },
+  },
+  {
+    state: 'prepared, and posted on TikTok alone since',
+    since: postOnTikTok,
+    offers: ['send', 'plan', 'again', 'trash'],
+    after: { send: ['inactive', 'confirmed'], plan: ['inactive', 'planned'] },
   },
   {
     state: 'planned',
@@ -284,12 +297,7 @@ const states: State[] = [
   {
     state: 'refused, and already posted on TikTok since',
     sent: ['refused', 'refused'],
-    since: ({ draftId }) =>
-      makePost(service, newTitle(), {
-        draftId,
-        channels: ['tiktok'],
-        sent: { tiktok: 'published', instagram: 'published' },
-      }),
+    since: postOnTikTok,
     offers: ['continue', 'plan', 'look', 'again', 'trash'],
     after: { plan: ['posted', 'planned'] },
   },

@@ -32,6 +32,9 @@ export const isBackground = (request: string): boolean =>
     request,
   )
 
+/** Pages also read these lists by themselves, so that asking for them alone is no answer to a press. */
+const isReading = (request: string): boolean => /^GET \/api\/(public-adapt|publications)$/.test(request)
+
 /** Presses a control of an open page and waits for what comes of it; undefined when it is gone. */
 export async function press(visit: Visit, control: Control, clicks = 1): Promise<Pressed | undefined> {
   const { page, asked, signs, pending } = visit
@@ -60,7 +63,8 @@ export async function press(visit: Visit, control: Control, clicks = 1): Promise
   const noticedWithinMs = control.kind === 'press' && !control.isChosen ? NOTICED_WITHIN_MS : 300
   for (;;) {
     const seen = await ask(page, 'signs')
-    isDead &&= !seen.isNoticed && signs.length === 0 && asked.every(isBackground)
+    const isAsked = asked.some((request) => !isBackground(request) && !isReading(request))
+    isDead &&= !seen.isNoticed && signs.length === 0 && !isAsked
     const tookMs = Date.now() - began
     if (isDead && !cover && tookMs < noticedWithinMs) {
       await pause(50)
