@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import type { JsonRecord } from '../../src/models/core/json.ts'
-import { activityFeed, liveElsewhere } from './activity-feed.ts'
+import { type ActivityReaders, activityFeed, liveElsewhere } from './activity-feed.ts'
 
 const now = Date.parse('2026-03-01T12:00:00Z')
 const minutesAgo = (minutes: number) => new Date(now - minutes * 60_000).toISOString()
 
-function feed(documents: Record<string, JsonRecord[]>) {
+function feed(documents: Record<string, JsonRecord[]>, heldUp: ActivityReaders['heldUp'] = () => null) {
   return activityFeed({
     workspaceId: 'main',
     list: (kind) => documents[kind] ?? [],
@@ -14,11 +14,27 @@ function feed(documents: Record<string, JsonRecord[]>) {
       isWritingCopy: () => false,
       creation: (job) => job,
       lacksTimes: () => false,
-      heldUp: () => null,
+      heldUp,
     },
     now,
   })
 }
+
+test('a post that is held up stays in the list of a brand whose automations make dozens of drafts a day', () => {
+  const many = (kind: string) =>
+    Array.from({ length: 12 }, (_, index) => ({
+      ...{ id: `${kind} ${index}`, automationId: 'a', updatedAt: minutesAgo(index) },
+      ...{ state: 'ready', status: 'completed' },
+    }))
+  const work = ['adaptation-job', 'copy-job', 'sticker-job'].map((kind) => [kind, many(kind)])
+  const held = { id: 'held', automationId: 'a', state: 'ready', updatedAt: minutesAgo(600) }
+  const runs = { 'automation-run': [...many('run'), held] }
+  const items = feed({ ...Object.fromEntries(work), ...runs }, ({ id }) =>
+    id === 'held' ? { key: 'Melde dich bei TikTok an.', values: { channel: 'TikTok' } } : null,
+  )
+  expect(items).toHaveLength(24)
+  expect(items.at(-1)).toMatchObject({ objectId: 'held', unified: { state: 'needs-you' } })
+})
 
 test('one piece of work is one ticket, and only what a person waits for is shown', () => {
   const items = feed({

@@ -7,6 +7,7 @@ import type { AutopilotReason } from '../../src/models/planning/autopilot-state.
 import { plainText } from '../../src/models/slide/text-spans.ts'
 import { channelPostStatus } from '../../src/models/status/publication-status.ts'
 import {
+  activitySection,
   copyStatus,
   creationStatus,
   ideasStatus,
@@ -218,17 +219,19 @@ export function activityFeed(options: ActivityFeedOptions): ActivityItem[] {
   const { workspaceId, list, readers, now } = options
   const recent = (
     kind: string,
-    fits: NonNullable<WorkKind['shows']> = () => true,
-    lasts: WorkKind['lasts'] = () => false,
-  ) =>
-    list(kind)
+    { shows = () => true, lasts = () => false }: Pick<WorkKind, 'shows' | 'lasts'>,
+    isNeedy: (record: JsonRecord) => boolean,
+  ) => {
+    const found = list(kind)
       .filter((record) => belongsToWorkspace(record, workspaceId))
       .filter((record) => !isPast(record, now) || lasts(record))
-      .filter((record) => fits(record, list))
+      .filter((record) => shows(record, list))
       .sort((a, b) => (stampOf(a) < stampOf(b) ? 1 : -1))
-      .slice(0, perKind)
+    // What lasts for weeks comes back once there is room.
+    return firstOf(found, perKind, (record) => !isPast(record, now) && isNeedy(record))
+  }
   const work = workKinds.flatMap((workKind) =>
-    recent(workKind.kind, workKind.shows, workKind.lasts).map((record) =>
+    recent(workKind.kind, workKind, (record) => isUnsettled(workKind.status(record))).map((record) =>
       workItem(workKind, workKind.read?.(record, options) ?? record),
     ),
   )
@@ -259,18 +262,31 @@ export function activityFeed(options: ActivityFeedOptions): ActivityItem[] {
             ))))
     )
   }
+  const isHeldUp = (run: JsonRecord) => readers.heldUp(run) !== null
   const isShown = (run: JsonRecord) =>
     runStates.includes(String(run.state)) &&
     !isOver(run) &&
     !(run.state === 'ready' && isDeletedForGood(run, list)) &&
-    (!isTold(run) || readers.heldUp(run) !== null)
-  const runs = recent('automation-run', isShown).map((run) =>
-    runItem(run, automations.get(run.automationId), readers.heldUp(run)),
-  )
+    (!isTold(run) || isHeldUp(run))
+  const runs = recent(
+    'automation-run',
+    { shows: isShown },
+    (run) => run.state === 'generating' || run.state === 'failed' || isHeldUp(run),
+  ).map((run) => runItem(run, automations.get(run.automationId), readers.heldUp(run)))
   const silent = list('automation')
     .filter((automation) => belongsToWorkspace(automation, workspaceId) && readers.lacksTimes(automation))
     .map(silentItem)
-  return [...work, ...runs, ...silent].sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1)).slice(0, perFeed)
+  const items = [...work, ...runs, ...silent].sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1))
+  return firstOf(items, perFeed, ({ unified }) => isUnsettled(unified))
+}
+
+const isUnsettled = (status: StatusRecord) => activitySection(status) !== 'recent'
+
+/** Of many, news gives way to what goes on or waits for its owner: a post that is held up would miss its time unseen. */
+function firstOf<Item>(items: readonly Item[], most: number, isNeedy: (item: Item) => boolean): Item[] {
+  if (items.length <= most) return [...items]
+  const chosen = new Set([...new Set([...items.filter(isNeedy), ...items])].slice(0, most))
+  return items.filter((item) => chosen.has(item))
 }
 
 /** Where slideshows are live on channels that the service itself posts to, by draft. Their cards say so. */

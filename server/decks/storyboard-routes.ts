@@ -95,6 +95,7 @@ export function createStoryboardRoutes(options: StoryboardRoutesOptions): RouteH
               sourceId,
               choices: choicesIn(searchParams),
               waits: searchParams.has('waits'),
+              before: searchParams.get('before') ?? undefined,
             }),
       )
       return true

@@ -223,6 +223,8 @@ test('the newest open plan of the brand is offered again for a week, and later t
   const newer = await plan()
   await plan('acme')
   expect(storyboards.latest('main')).toMatchObject({ id: newer.id })
+  expect(storyboards.latest('main', { before: newer.id })).toMatchObject({ id: older.id })
+  expect(storyboards.latest('main', { before: older.id })).toBeNull()
   storyboards.discard(newer.id, 'main')
   expect(storyboards.latest('main', { kind: 'create' })).toMatchObject({ id: older.id })
   clock.at += 8 * 24 * 60 * 60 * 1000

@@ -52,11 +52,17 @@ export interface Storyboards {
   read(id: string, workspaceId: string): Storyboard
   /**
    * The open one that somebody worked on last, unless that is a week ago. Whoever makes the same choices again finds
-   * theirs however old it is. With `waits`, none that is being built.
+   * theirs however old it is. With `waits`, none that is being built. With the id of one, what was worked on before it.
    */
   latest(
     workspaceId: string,
-    filter?: { kind?: StoryboardKind; sourceId?: string; choices?: JsonRecord; waits?: boolean },
+    filter?: {
+      kind?: StoryboardKind
+      sourceId?: string
+      choices?: JsonRecord
+      waits?: boolean
+      before?: string
+    },
   ): Storyboard | null
   forDraft(draftId: string, workspaceId: string): Storyboard | null
   /** With the cards that the edit began from, it is joined with what was stored since. */
@@ -217,14 +223,16 @@ export function createStoryboards({
 
     read: (id, workspaceId) => settle(find(id, workspaceId)),
 
-    latest(workspaceId, { kind, sourceId, choices, waits } = {}) {
+    latest(workspaceId, { kind, sourceId, choices, waits, before } = {}) {
       const since = Date.parse(now()) - openDays * dayMs
+      const end = before ? workTime(find(before, workspaceId)) : null
       return newestOf(
         workspaceId,
         (storyboard) =>
           openStatuses.includes(storyboard.status) &&
           (!kind || storyboard.kind === kind) &&
           (!sourceId || storyboard.brief.sourceId === sourceId) &&
+          (end === null || workTime(storyboard) < end) &&
           (choices ? areSameChoices(storyboard.options, choices) : Date.parse(storyboard.updatedAt) > since),
         waits,
       )

@@ -50,6 +50,8 @@ export function readLatestStoryboard(
     draftId?: string
     /** None that is being built. */
     waits?: 'yes'
+    /** The id of one: what was worked on before it. */
+    before?: string
   } = {},
   options?: CallOptions,
 ): Promise<PublicStoryboard | null> {

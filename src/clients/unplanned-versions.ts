@@ -4,7 +4,8 @@ import type { StoryboardBrief } from '../models/storyboard/storyboard-brief.ts'
 import { scopedStorage } from './workspace-scope.ts'
 
 const KEY = 'radarez:unplanned-versions:v1'
-const MOST = 5
+/** More than anybody leaves. */
+const MOST = 50
 
 /** What was wished for an own version of a captured post. Once it is planned, its storyboard knows. */
 export interface UnplannedVersion extends JsonRecord {

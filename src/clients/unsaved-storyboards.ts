@@ -24,7 +24,7 @@ interface KeptEdits extends StoryboardEdits {
 }
 
 const KEY = 'radarez:unsaved-storyboards:v1'
-const MOST = 5
+const MOST = 20
 
 export function keepStoryboard(workspaceId: string, edits: StoryboardEdits): void {
   const kept = { ...edits, at: new Date().toISOString(), keptBy: THIS_WINDOW }

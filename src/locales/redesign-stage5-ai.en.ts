@@ -11,6 +11,7 @@ export default {
   'Storyboard „{topic}“ verworfen.': 'Storyboard “{topic}” discarded.',
   'Dein Storyboard „{topic}“ wartet auf deine Freigabe.': 'Your storyboard “{topic}” is waiting for your approval.',
   'Weiter planen': 'Continue planning',
+  'Anderes Storyboard': 'Another storyboard',
   // Brief fields
   'Brief': 'Brief',
   'Leer lassen für das Thema des Originals': 'Leave empty to use the topic of the original',

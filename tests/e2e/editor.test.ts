@@ -144,10 +144,13 @@ test('a photo from Pinterest arrives on the slide that it was chosen for, also i
   const title = 'Tea at noon'
   const { page } = await openShow(title)
   // Others pinned the same photo.
-  const pins = ['Tea', 'Matcha'].map((alt, index) => ({
-    ...{ id: alt, alt, pinUrl: `https://www.pinterest.com/pin/9000${index}/` },
-    ...{ thumbUrl: '/ui/starter/thumbs/food-1.jpg', imageUrl: 'https://i.pinimg.com/736x/food-1.jpg' },
-  }))
+  const pins = ['Tea', 'Matcha', 'Kettle'].map((alt, index) => {
+    const photo = alt === 'Kettle' ? 'home-1' : 'food-1'
+    return {
+      ...{ id: alt, alt, pinUrl: `https://www.pinterest.com/pin/9000${index}/` },
+      ...{ thumbUrl: `/ui/starter/thumbs/${photo}.jpg`, imageUrl: `https://i.pinimg.com/736x/${photo}.jpg` },
+    }
+  })
   let beforeAnswer = async () => {}
   await page.route('**/api/collections/pinterest-stub?*', (route) =>
     route.fulfill({ json: { pins, more: false } }),
@@ -186,6 +189,18 @@ test('a photo from Pinterest arrives on the slide that it was chosen for, also i
   await bring('Tea')
   await page.getByRole('radio', { name: 'Sofa' }).first().waitFor()
   expect(await page.getByRole('radio', { name: 'Sofa' }).first().isChecked()).toBe(true)
+
+  // After some months, their collection is full.
+  beforeAnswer = async () => {}
+  const urls = Array.from({ length: 599 }, (_, index) => `/media/pin-old-${index}.jpg`)
+  for (let start = 0; start < urls.length; start += 60) {
+    const items = urls.slice(start, start + 60).map((url) => ({ url }))
+    await service.request(`/api/collections/${found[0].id}/add`, { body: { items } })
+  }
+  await page.getByRole('button', { name: /^Show all 6\d\d images$/ }).waitFor()
+  await bring('Kettle')
+  await stored(title, ([slide]) => slide?.image).toContain('/pin-')
+  await service.request(`/api/collections/${found[0].id}/delete`, { body: {} })
 })
 
 test('a day of designing with the mouse, undone and redone to the same pixels', async () => {

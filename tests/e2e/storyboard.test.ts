@@ -270,7 +270,7 @@ test('whoever looks elsewhere or reloads while AI writes a storyboard comes back
   expect(paid.size).toBe(2)
 })
 
-test('whoever discards a storyboard is led to the earlier one that waits behind it', async () => {
+test('earlier storyboards that wait behind the last one are reached without discarding it, and by doing so', async () => {
   service = await startService()
   const ids: string[] = []
   for (const topic of ['Fünf Übungen für den Nacken', 'Drei Fehler beim Dehnen']) {
@@ -279,9 +279,13 @@ test('whoever discards a storyboard is led to the earlier one that waits behind 
   }
   const { page } = await openPage(service.url, { locale: 'de', width: 900, height: 600 })
   await page.getByRole('button', { name: 'Neue Slideshow' }).first().click()
-  await page.getByText(/„Drei Fehler beim Dehnen“ wartet/).waitFor()
-  await page.getByRole('button', { name: 'Verwerfen' }).click()
+  const last = page.getByText(/„Drei Fehler beim Dehnen“ wartet/)
   const earlier = page.getByText(/„Fünf Übungen für den Nacken“ wartet/)
+  for (const shown of [earlier, last]) {
+    await page.getByRole('button', { name: 'Anderes Storyboard' }).click()
+    await shown.waitFor()
+  }
+  await page.getByRole('button', { name: 'Verwerfen' }).click()
   await earlier.waitFor()
   // Another window has had enough of that one, too.
   await service.request(`/api/storyboards/${ids[0]}/discard`, { body: {} })

@@ -3,7 +3,7 @@ import { APP_PASSWORD, PINTEREST_SCOPES, startApiPlatforms } from '../../../test
 import { freePort } from '../../../tests/support/free-port.ts'
 import { openDocumentStore } from '../../core/document-store.ts'
 import type { Keychain } from '../../core/secure-credentials.ts'
-import { createApiChannelConnections } from './channel-connections.ts'
+import { adapterOf, createApiChannelConnections } from './channel-connections.ts'
 
 let platforms: Awaited<ReturnType<typeof startApiPlatforms>>
 let store: ReturnType<typeof openDocumentStore>
@@ -173,6 +173,15 @@ test('the boards are read with a sign-in that is renewed, or asks for another', 
   platforms.revoke('pinterest')
   await expect(connections.boards('main')).rejects.toMatchObject({ code: 'login' })
   expect(pinterest()?.status).toBe('reauth')
+})
+
+test('boards that Pinterest lists on its further pages can be chosen, too', async () => {
+  const first = { items: [{ id: '4', name: 'Brot' }], bookmark: 'next' }
+  const last = { items: [{ id: '5', name: 'Rezepte' }], bookmark: null }
+  const fetchImpl = async (address: string) =>
+    Response.json(new URL(address).searchParams.get('bookmark') === 'next' ? last : first)
+  const boards = await adapterOf('pinterest').listBoards?.({ token: 'pin-1', fetchImpl })
+  expect(boards).toMatchObject([{ name: 'Brot' }, { name: 'Rezepte' }])
 })
 
 test('who disconnects during a renewal stays disconnected', async () => {

@@ -151,9 +151,20 @@ async function connect(access: Access) {
   }
 }
 
+/** Two thousand boards are all that Pinterest allows. */
+const MOST_BOARD_PAGES = 20
+
 async function listBoards(access: Access) {
-  const { items } = await read(access, 'boards', '/boards?page_size=100')
-  return recordsOf(items)
+  const boards: JsonRecord[] = []
+  let bookmark = ''
+  for (let page = 0; page < MOST_BOARD_PAGES; page++) {
+    const query = new URLSearchParams({ page_size: '100', ...(bookmark && { bookmark }) })
+    const answer = await read(access, 'boards', `/boards?${query}`)
+    boards.push(...recordsOf(answer.items))
+    bookmark = textForm(answer.bookmark)
+    if (!bookmark) break
+  }
+  return boards
     .map(({ id, name, privacy }) => ({
       id: textForm(id),
       name: (textForm(name) || textForm(id)).slice(0, 120),

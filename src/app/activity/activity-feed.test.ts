@@ -51,6 +51,12 @@ test('only what ends under the eyes of the user is news', async () => {
   items = [item('old', 'completed'), item('new', 'failed')]
   await vi.advanceTimersByTimeAsync(4000 + 30_000)
   expect(news).toEqual(['new'])
+  // Others have taken its place in the list for a while.
+  for (const list of [[item('old', 'completed')], items]) {
+    items = list
+    await vi.advanceTimersByTimeAsync(60_000)
+  }
+  expect(news).toEqual(['new'])
 })
 
 test('a post that a phone has sent is not called finished when it begins to leave', async () => {

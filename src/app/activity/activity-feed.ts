@@ -56,7 +56,8 @@ export function followActivity({
   let reading = false
   let isWantedSoon = false
   let isRunning = false
-  let known: Set<string | undefined> | null = null
+  /** As each piece of work was last read. Of many, some leave the list, and come back to it as they were. */
+  let known: Map<string, string | undefined> | null = null
 
   function schedule(delayMs: number): void {
     clearTimeout(timer)
@@ -91,14 +92,14 @@ export function followActivity({
     const news =
       known &&
       items.find(
-        ({ status, startedAt, postId, signature }) =>
+        ({ id, status, startedAt, postId, signature }) =>
           status !== 'running' &&
           startedAt !== null &&
           // A phone's wish is carried out once its post begins to leave, which has a row of its own.
           !(postId && status === 'completed') &&
-          !known?.has(signature),
+          known?.get(id) !== signature,
       )
-    known = new Set(items.map(({ signature }) => signature))
+    known = new Map([...(known ?? []), ...items.map(({ id, signature }) => [id, signature] as const)])
     onItems(items, elsewhere)
     if (news) onFinished(news)
   }

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { keepUnplanned } from '../../clients/unplanned-versions.ts'
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
 import { storyboardBrief } from '../../models/storyboard/storyboard-brief.ts'
 import { createStoryboardSession } from '../storyboard/storyboard-state.ts'
@@ -53,6 +54,7 @@ test('a page that is thrown away while somebody types, as on a phone, brings the
   const { unmount } = await render(dialog)
   await wishes.fill('Alle Bilder rot')
   await unmount()
+  for (const other of ['1', '2', '3', '4', '5']) keepUnplanned(other, { brief: { tone: 'ruhig' } })
 
   await render(dialog)
   await expect.element(wishes).toHaveValue('Alle Bilder rot')

@@ -13,9 +13,12 @@ import { clipAtSentence } from '../../models/core/clip-at-sentence.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
 import type { PublicStoryboard } from '../../models/storyboard/storyboard-cards.ts'
 
-/** A phone begins only those of own versions. */
-const readLatest = (signal?: AbortSignal) =>
-  readLatestStoryboard({ waits: 'yes', ...(runsOnPhone() && { kind: 'remix' }) }, { signal })
+/** The one that was left last, or the next after `before`. A phone begins only those of own versions. */
+async function readLatest(before = '', signal?: AbortSignal): Promise<PublicStoryboard | null> {
+  const waiting = { waits: 'yes', ...(runsOnPhone() && { kind: 'remix' as const }) } as const
+  const earlier = before && (await readLatestStoryboard({ ...waiting, before }, { signal }))
+  return earlier || readLatestStoryboard(waiting, { signal })
+}
 
 /** Leads back to a plan that was begun, also while it is written. */
 export default function StoryboardResumeBanner({
@@ -28,6 +31,15 @@ export default function StoryboardResumeBanner({
   const { t } = useLocale()
   const [begun, setBegun] = useState<{ plan: Plan; hasFailed?: boolean } | null>(null)
   const [found, setFound] = useState<PublicStoryboard | null>(null)
+  /** What its person has passed over to get to the one that shows. */
+  const [passed, setPassed] = useState('')
+  const [next, setNext] = useState<PublicStoryboard | null>(null)
+  useEffect(() => {
+    if (!found) return
+    const ended = new AbortController()
+    readLatest(found.id, ended.signal).then(setNext, () => {})
+    return () => ended.abort()
+  }, [found])
   useEffect(() => {
     const ended = new AbortController()
     function look(): void {
@@ -35,7 +47,7 @@ export default function StoryboardResumeBanner({
       const plan = planUnderWay(activeWorkspaceId())
       setBegun(plan ? { plan, hasFailed: plan.hasFailed } : null)
       if (plan && !plan.hasFailed) plan.storyboard.then(look, look)
-      readLatest(ended.signal).then(setFound, () => {
+      readLatest('', ended.signal).then(setFound, () => {
         // Without it, the brief is as it always is.
       })
     }
@@ -43,7 +55,7 @@ export default function StoryboardResumeBanner({
     return () => ended.abort()
   }, [])
   // Another window may have had it built, or discarded it.
-  useChangesOf(['storyboard'], () => void readLatest().then(setFound, () => {}))
+  useChangesOf(['storyboard'], () => void readLatest(passed).then(setFound, () => {}))
   if (begun) {
     const end = () => {
       endPlan(begun.plan.wish, activeWorkspaceId())
@@ -90,8 +102,12 @@ export default function StoryboardResumeBanner({
       },
     )
     // An earlier one waits behind it.
-    const next = await readLatest().catch(() => left)
-    setFound((shown) => shown ?? next)
+    const earlier = await readLatest(passed).catch(() => left)
+    setFound((shown) => shown ?? earlier)
+  }
+  const showNext = () => {
+    setPassed(found.id)
+    setFound(next)
   }
   return (
     <section className="storyboard-resume" role="status">
@@ -103,6 +119,11 @@ export default function StoryboardResumeBanner({
           { topic },
         )}
       </p>
+      {next && next.id !== found.id && (
+        <Button look="plain" onClick={showNext}>
+          {t('Anderes Storyboard')}
+        </Button>
+      )}
       <Button look="plain" onClick={() => void discard()}>
         {t('Verwerfen')}
       </Button>

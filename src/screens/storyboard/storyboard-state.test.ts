@@ -120,12 +120,15 @@ test('words that the service was away for are saved by themselves once it is bac
   expect(storedTitles()[0]).toBe('First')
 })
 
-test('words from the way wait for a phone that has to be paired anew', async () => {
+test('words from the way wait for a phone that has to be paired anew, also behind other storyboards', async () => {
   keepOnDevice()
   const { service, session, storedTitles } = openStoryboard()
   const base = session.getState().cards
   const cards = base.map((each) => ({ ...each, title: `${each.title}, slowly` }))
   keepStoryboard(activeWorkspaceId(), { id: 'board', base, cards, brief })
+  for (const id of ['tea', 'walks', 'books', 'bread', 'sleep']) {
+    keepStoryboard(activeWorkspaceId(), { id, base, cards: base, brief })
+  }
   for (const shutsOut of [true, false]) {
     service.shutsOut = shutsOut
     await saveKeptStoryboards(activeWorkspaceId())

@@ -9,7 +9,11 @@ import { Icon } from '../../../kit/Icon.tsx'
 import { ListEnd } from '../../../kit/ListEnd.tsx'
 import { Spinner } from '../../../kit/Spinner.tsx'
 import { ThumbnailImage } from '../../../kit/ThumbnailImage.tsx'
-import type { ImageCollection } from '../../../models/collections/image-collection.ts'
+import {
+  type ImageCollection,
+  MAX_COLLECTION_IMPORT,
+  MAX_COLLECTION_ITEMS,
+} from '../../../models/collections/image-collection.ts'
 import type { JsonRecord } from '../../../models/core/json.ts'
 import type { Slide } from '../../../models/slide/slide-types.ts'
 import { showPhoto } from '../deck-operations.ts'
@@ -24,6 +28,8 @@ const { Part: PinterestPicker } = lazyPart(async () => ({
 const SHOWN = 11
 /** The collection of the photos that were found for a slide. */
 const PINTEREST = 'Pinterest'
+const takesPins = ({ forPhotos, name, items }: ImageCollection) =>
+  forPhotos && name === PINTEREST && items.length + MAX_COLLECTION_IMPORT <= MAX_COLLECTION_ITEMS
 /** Thousands would hold up each change of the slide for seconds. */
 const DRAWN_TOGETHER = 120
 
@@ -110,10 +116,8 @@ export function ImageTiles({
         <Suspense fallback={null}>
           <PinterestPicker
             collections={collections ?? []}
-            // One for the photos of all slides: automations post what lies in the others.
-            initialCollectionId={
-              collections?.findLast(({ forPhotos, name }) => forPhotos && name === PINTEREST)?.id ?? 'new'
-            }
+            // One for the photos of all slides, until it is full: automations post what lies in the others.
+            initialCollectionId={collections?.findLast(takesPins)?.id ?? 'new'}
             defaultName={PINTEREST}
             onClose={() => setSearching(false)}
             onImported={({ photos }) => {
