@@ -8,7 +8,7 @@ export async function zipArchive(entries: ArchiveEntries): Promise<Blob> {
     ([name, content]) =>
       [name, typeof content === 'string' ? strToU8(content) : [content, { level: 0 }]] as const,
   )
-  // Not in a worker, which the page's own rules would never let begin: long texts would be waited for without an end.
+  // `zip` leaves long texts to a worker, which the page's security policy blocks: it would never answer.
   const archive = zipSync(Object.fromEntries(files) as Parameters<typeof zipSync>[0])
   return new Blob([archive as Uint8Array<ArrayBuffer>], { type: 'application/zip' })
 }
