@@ -3,15 +3,12 @@ export type ArchiveEntries = Record<string, string | Uint8Array>
 
 /** Packs files into a ZIP archive. The packer loads with the first one. */
 export async function zipArchive(entries: ArchiveEntries): Promise<Blob> {
-  const { strToU8, zip } = await import('fflate')
+  const { strToU8, zipSync } = await import('fflate')
   const files = Object.entries(entries).map(
     ([name, content]) =>
       [name, typeof content === 'string' ? strToU8(content) : [content, { level: 0 }]] as const,
   )
-  return new Promise((resolve, reject) => {
-    zip(Object.fromEntries(files) as Parameters<typeof zip>[0], (error, archive) => {
-      if (error) reject(error)
-      else resolve(new Blob([archive as Uint8Array<ArrayBuffer>], { type: 'application/zip' }))
-    })
-  })
+  // `zip` leaves long texts to a worker, which the page's security policy blocks: it would never answer.
+  const archive = zipSync(Object.fromEntries(files) as Parameters<typeof zipSync>[0])
+  return new Blob([archive as Uint8Array<ArrayBuffer>], { type: 'application/zip' })
 }

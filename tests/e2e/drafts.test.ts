@@ -58,6 +58,20 @@ test('a slideshow is opened, edited and taken along as pictures', async () => {
   expect(complaints).toEqual([])
 })
 
+test('a slideshow with a great many words is taken along, too', async () => {
+  const layer = { type: 'text', text: '€'.repeat(500), x: 0, y: 0, width: 0.5, height: 0.1, visible: false }
+  const layers = Array.from({ length: 20 }, (_, at) => ({ ...layer, id: `layer-${at}` }))
+  const slides = Array.from({ length: 6 }, (_, at) => ({ title: `Price ${at + 1}`, body: '', layers }))
+  await service.request('/api/drafts', { body: { title: 'All prices', brand: 'My shop', slides } })
+  const { page } = await openPage(service.url)
+  await page.getByRole('button', { name: 'All prices' }).first().click()
+  const download = page.waitForEvent('download')
+  await page.getByRole('button', { name: 'Export' }).click()
+  await page.getByRole('menuitem', { name: 'Download all slides' }).click()
+  const archive = unzipSync(await readFile(await (await download).path()))
+  expect(JSON.parse(new TextDecoder().decode(archive['draft.json'])).slides[5].layers).toHaveLength(20)
+})
+
 test('what was written, replaced or removed shows at once and can be undone', async () => {
   const { page } = await openPage(service.url)
   const slides = page.getByRole('button', { name: /^Edit slide \d/ })
