@@ -309,12 +309,13 @@ const isPast = (record: JsonRecord, now: number) => !(now - Date.parse(stampOf(r
 
 /** When a record last changed, as ISO time. The phone's records count milliseconds. */
 function stampOf(record: JsonRecord): string {
-  const { updatedAt, createdAt, events } = record
+  const { updatedAt, createdAt, interruptedAt, events } = record
   // A search that shall go on at once has a time from long ago.
   const isMarked = typeof updatedAt === 'string' && updatedAt < String(createdAt ?? '')
   const stamp = isMarked
     ? (recordsOf(events).at(-1)?.at ?? createdAt)
-    : (updatedAt ?? record.completedAt ?? createdAt)
+    : // A post that was cut off is news once the program runs again, be it days later.
+      (updatedAt ?? record.completedAt ?? interruptedAt ?? createdAt)
   return String((typeof stamp === 'number' ? new Date(stamp).toJSON() : stamp) ?? '')
 }
 

@@ -33,7 +33,10 @@ beforeAll(async () => {
   await once(server.listen(0, '127.0.0.1'), 'listening')
 })
 afterAll(() => void server.close())
-afterEach(() => void write.mockReset())
+afterEach(() => {
+  vi.useRealTimers()
+  write.mockReset()
+})
 
 let count = 0
 const name = () => `00000000-0000-4000-8000-${String(count++).padStart(12, '0')}`
@@ -79,6 +82,23 @@ test('whoever lost the connection gets what was made and paid for, be it the nex
   write.mockResolvedValue('other words')
   expect(await ask(name())).toMatchObject({ text: 'other words' })
   expect(await ask(id, { brand: 'second' })).toMatchObject({ text: 'other words' })
+})
+
+test('nobody pays a second time because their phone slept through the holidays', async () => {
+  const id = name()
+  write.mockResolvedValue('paid words')
+  vi.useFakeTimers({ toFake: ['setTimeout', 'Date'] })
+  await ask(id)
+  for (const days of [3, 14]) {
+    await vi.advanceTimersByTimeAsync(days * 24 * 60 * 60_000)
+    expect(await ask(id)).toMatchObject({ status: 200, text: 'paid words' })
+    road = newRoad()
+    expect(await ask(id)).toMatchObject({ status: 200, text: 'paid words' })
+  }
+  expect(write).toHaveBeenCalledOnce()
+  await vi.advanceTimersByTimeAsync(14 * 24 * 60 * 60_000)
+  newRoad()
+  expect(store.list('named-request').map((asked) => String(asked.id))).not.toContain(`main:${id}`)
 })
 
 test('a refusal that nobody heard is told as well', async () => {

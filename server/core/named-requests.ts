@@ -6,8 +6,11 @@ import { endOnlyWith } from './client-gone.ts'
 import type { DocumentStore } from './document-store.ts'
 import { hearReply, json, type Reply } from './reply.ts'
 
-/** A phone that sleeps asks again when it wakes, be it the next day. */
-const KEPT_MS = 2 * 24 * 60 * 60_000
+const dayMs = 24 * 60 * 60_000
+/** A phone that sleeps asks again when it wakes, be it after the holidays. Later than that, it has to be paired anew. */
+const KEPT_MS = 30 * dayMs
+/** From then on, an answer is read from the library. No timer could wait for the end of the month. */
+const AT_HAND_MS = 2 * dayMs
 export const STOP_PATH = '/api/requests/stop'
 
 const KIND = 'named-request'
@@ -133,7 +136,7 @@ export function createNamedRequests(
       await answer()
     } finally {
       if (MAKING.has(path)) onMaking(--making)
-      if (isAnswered) setTimeout(() => forget(key), KEPT_MS).unref()
+      if (isAnswered) setTimeout(() => works.delete(key), AT_HAND_MS).unref()
       else forget(key)
       resolve(null)
     }

@@ -4,10 +4,11 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { recordOf } from '../../../src/models/core/json.ts'
+import { type JsonRecord, recordOf } from '../../../src/models/core/json.ts'
 import { HAS_SLEPT } from '../../../src/models/publishing/asked-hours-ago.ts'
 import { APP_PASSWORD, type Disturbance, startApiPlatforms } from '../../../tests/support/api-platforms.ts'
 import { canMount, whileReadOnly } from '../../../tests/support/read-only-disk.ts'
+import { activityFeed } from '../../core/activity-feed.ts'
 import { openDocumentStore } from '../../core/document-store.ts'
 import { createMemoryKeychain } from './api-channel-stub.ts'
 import { createApiChannelConnections } from './channel-connections.ts'
@@ -322,6 +323,24 @@ test('a post that was being sent when the service ended is unclear and never sen
   await expect(posts.start(aPost())).rejects.toMatchObject({ code: 'duplicate' })
   await isGone()
   expect(await posts.start(aPost())).toMatchObject({ status: 'published' })
+})
+
+test('whoever opens the program only days after it ended over a post is told that nobody knows whether it is out', async () => {
+  const { id } = await service().start(aPost({ channel: 'linkedin' }))
+  const daysLater = Date.now() + 3 * 86_400_000
+  store.put('channel-post', { ...store.get('channel-post', id), id, status: 'sending' })
+  service(() => new Date(daysLater)).recover()
+  const readers = {
+    ideas: (job: JsonRecord) => job,
+    isWritingCopy: () => false,
+    creation: (job: JsonRecord) => job,
+    lacksTimes: () => false,
+    heldUp: () => null,
+  }
+  const list = (kind: string) => store.list(kind)
+  expect(activityFeed({ workspaceId: 'main', list, readers, now: daysLater })).toMatchObject([
+    { objectId: id, status: 'failed', updatedAt: new Date(daysLater).toISOString() },
+  ])
 })
 
 test.runIf(canMount)('a disk that refuses the pictures reads as a refusal: nothing was sent', async () => {
