@@ -16,7 +16,11 @@ import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { drawnContentHash } from '../../src/models/drafts/drawn-content.ts'
 import type { Automation } from '../../src/models/planning/automation.ts'
-import type { AutomationsState } from '../../src/models/planning/automation-views.ts'
+import type {
+  ApprovalItem,
+  AutomationsState,
+  ListedAutomation,
+} from '../../src/models/planning/automation-views.ts'
 import type { ScheduleJob } from '../../src/models/planning/schedule-job.ts'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
@@ -58,6 +62,14 @@ class Wrong extends Error {}
 
 /** How far an automation has got with a draft when its owner presses something. */
 export type Moment = 'failed' | 'made' | 'being prepared' | 'prepared' | 'planned'
+
+/** What the service tells the plan of automations. */
+export interface PlanAnswers {
+  automations: ListedAutomation[]
+  approvals: ApprovalItem[]
+  /** In the library. */
+  drafts: number
+}
 
 export class AutomationWorld {
   readonly log: string[] = []
@@ -561,6 +573,58 @@ export class AutomationWorld {
     }
     const lost = await this.lost()
     if (lost.length > 0) throw new Wrong(`never arrived, and nobody hears so: ${lost.join(', ')}`)
+  }
+
+  /**
+   * What the plan reads once this has happened to the draft of a single time, without automatic posting, and what when its
+   * owner has pressed these buttons then and everything is made.
+   */
+  async planAfter(events: string, buttons: string): Promise<[PlanAnswers, PlanAnswers]> {
+    this.isCalm = true
+    await this.open()
+    const setTime = async (time: string) => {
+      for (const channel of both) {
+        await this.ask('schedule/rhythm', { channel, times: [time], ...everyDay, weekdays: [1], cap: 4 })
+      }
+    }
+    await setTime('09:00')
+    const { id } = await this.ask<Automation>('automations', wish)
+    this.automations.push(id)
+    let made: unknown
+    const steps: Readonly<Record<string, () => unknown>> = {
+      ...this.acts,
+      nothing() {},
+      delete: () => this.ask(`automations/${id}/delete`, {}),
+      'another time': () => setTime('12:00'),
+      'the first time': () => setTime('09:00'),
+      look: () => this.planning.schedulePass(),
+      begin: () => {
+        made = this.planning.processPass()
+      },
+      'a day passes': () => this.pass(24 * hour),
+      'ten minutes pass': () => this.pass(10 * minute),
+    }
+    const take = async (list: string) => {
+      for (const step of list.split(', ')) await steps[step]!()
+    }
+    await take(events)
+    const before = await this.planAnswers()
+    await take(buttons)
+    await made
+    const after = await vi.waitFor(async () => {
+      await this.planning.processPass()
+      const answers = await this.planAnswers()
+      if (answers.automations.some(({ counts }) => counts.queued + counts.generating > 0)) {
+        throw new Wrong('a draft is never made')
+      }
+      return answers
+    })
+    return [before, after]
+  }
+  private async planAnswers(): Promise<PlanAnswers> {
+    const { automations } = await this.ask<AutomationsState>('automations')
+    const { approvals } = await this.ask<Pick<PlanAnswers, 'approvals'>>('automations/approvals')
+    return { automations, approvals, drafts: this.store.list('draft').length }
   }
 
   /** Where the draft of a single time goes out after all when its owner presses these buttons at that moment. */

@@ -19,7 +19,7 @@ import {
   themeText,
   withOthersChanges,
 } from './automation-input.ts'
-import { isAwaited, isMissed, isYetToCome, type Runs } from './automation-runs.ts'
+import { isAwaited, isMissed, isOnlyGivenUp, type Runs } from './automation-runs.ts'
 import {
   DAY_MS,
   type EffectiveSchedule,
@@ -194,7 +194,7 @@ export function createAutomationRecords({
     new Set([
       ...runs
         .ofAutomation(automation.id)
-        .filter((run) => !isAwaited(run))
+        .filter((run) => !isAwaited(run) && !isOnlyGivenUp(run, now()))
         .map(({ slotAt }) => Date.parse(slotAt)),
       ...replacedSlots(automation),
     ])
@@ -226,8 +226,7 @@ export function createAutomationRecords({
     const taken = new Set(
       runs
         .ofAutomation(automation.id)
-        .filter(({ trigger, reason }) => trigger !== 'manual' && reason !== 'times-changed')
-        .filter((run) => !isYetToCome(run, now()))
+        .filter((run) => run.trigger !== 'manual' && !isOnlyGivenUp(run, now()))
         .map(({ slotAt }) => Date.parse(slotAt)),
     )
     const replaced = replacedSlots(automation)

@@ -100,9 +100,13 @@ export function isWaiting(retryAt: string | null | undefined, now: number): bool
   return waitMs > 0 && waitMs <= LONGEST_WAIT_MS
 }
 
-/** Given up for a time that has not come after all: the clock has been set back since. */
-export const isYetToCome = ({ state, reason, slotAt }: AutomationRun, now: number): boolean =>
-  state === 'skipped' && reason === 'app-closed' && Date.parse(slotAt) > now
+/**
+ * Given up, but made after all once its time is wanted again: the times were changed and changed back, or the clock was
+ * ahead for a while.
+ */
+export const isOnlyGivenUp = ({ state, reason, slotAt }: AutomationRun, now: number): boolean =>
+  (state === 'cancelled' && reason === 'times-changed') ||
+  (state === 'skipped' && reason === 'app-closed' && Date.parse(slotAt) > now)
 
 interface RunsOptions {
   store: DocumentStore
@@ -140,10 +144,8 @@ export function createRuns({ store, now }: RunsOptions) {
       known = get(id)
     }
     if (known) {
-      // The times were changed and changed back, or the clock was ahead for a while.
-      const isWantedAgain =
-        (known.reason === 'times-changed' && known.state === 'cancelled') || isYetToCome(known, now())
-      return isWantedAgain && state === 'queued' ? move(known, 'queued', { reason: null }) : known
+      const isWantedAgain = state === 'queued' && isOnlyGivenUp(known, now())
+      return isWantedAgain ? move(known, 'queued', { reason: null }) : known
     }
     const at = time()
     return store.put<AutomationRun>('automation-run', {
