@@ -118,6 +118,7 @@ export function createRunWorker({ runs, records, generator, workspaceFor, now }:
   async function make(run: AutomationRun, automation: Automation): Promise<AutomationRun | null> {
     try {
       const workspace = workspaceFor(automation.workspaceId)
+      await generator.assertPossible(automation)
       // While it lay there as failed, another draft may have taken its topic.
       const { topics, history } = automation
       const list = topics.mode === 'list' ? topics.list : []
