@@ -310,18 +310,20 @@ test('changed times take the place of the old ones, and a pause forgets nothing 
   ])
 })
 
-test.each([[['Dónde comer en Girona', 'Dónde comer en Figueras']], [['Psalm 23', 'Psalm 121']]])(
-  'of similar subjects that its owner wrote down, as %j, each gets its draft once',
-  async (list) => {
-    saveAutomation({ topics: { mode: 'list', list: [...list, list[1]] } })
-    server.schedulePass()
-    await server.processPass()
-    expect((await ask('GET', '')).body.automations).toMatchObject([{ topicsLeft: 2, nextTopic: list[1] }])
-    await server.processPass()
-    expect(runsOf().map(({ state, topic }) => [state, topic])).toEqual(list.map((topic) => ['ready', topic]))
-    expect((await ask('GET', '')).body.automations).toMatchObject([{ topicsLeft: 0, nextTopic: null }])
-  },
-)
+test.each([
+  [['Dónde comer en Girona', 'Dónde comer en Figueras']],
+  [['Psalm 23', 'Psalm 121']],
+  [['Von Rom nach Neapel', 'Von Neapel nach Rom']],
+  [['AI로 사진 편집하기', 'AI로 여행 계획하기']],
+])('of similar subjects that its owner wrote down, as %j, each gets its draft once', async (list) => {
+  saveAutomation({ topics: { mode: 'list', list: [...list, list[1]] } })
+  server.schedulePass()
+  await server.processPass()
+  expect((await ask('GET', '')).body.automations).toMatchObject([{ topicsLeft: 2, nextTopic: list[1] }])
+  await server.processPass()
+  expect(runsOf().map(({ state, topic }) => [state, topic])).toEqual(list.map((topic) => ['ready', topic]))
+  expect((await ask('GET', '')).body.automations).toMatchObject([{ topicsLeft: 0, nextTopic: null }])
+})
 
 test('a series goes on in the order in which its owner wrote it', async () => {
   const list = ['Italien, Tag 1: Rom', 'Italien, Tag 2: Rom', 'Italien, Tag 3: Neapel']
@@ -339,6 +341,17 @@ test.each([
   const history = { topics: [topic], hooks: [hook], photos: {}, seq: 1, looks: 1 }
   saveAutomation({ topics: { mode: 'list', list }, history })
   expect((await ask('GET', '')).body.automations).toMatchObject([{ topicsLeft: 2, nextTopic: list[0] }])
+})
+
+test('a told topic stays told when it is worded better, and takes no similar one with it', async () => {
+  const [told, better, other] = ['Kaffee kochen', 'Guten Kaffee kochen', 'Kaffee kochen unterwegs']
+  saveAutomation({ topics: { mode: 'list', list: [told, other] }, schedule: { times: ['09:00'] } })
+  server.schedulePass()
+  await server.processPass()
+  for (const list of [[better, other], [other]]) {
+    const { body } = await ask('POST', '/au-1/update', { ...base, topics: { mode: 'list', list } })
+    expect(body).toMatchObject({ topicsLeft: 1, nextTopic: other })
+  }
 })
 
 test('after many months an AI still hears what the newest posts were about', async () => {
