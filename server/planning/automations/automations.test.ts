@@ -343,14 +343,21 @@ test.each([
   expect((await ask('GET', '')).body.automations).toMatchObject([{ topicsLeft: 2, nextTopic: list[0] }])
 })
 
-test('a told topic stays told when it is worded better, and takes no similar one with it', async () => {
-  const [told, better, other] = ['Kaffee kochen', 'Guten Kaffee kochen', 'Kaffee kochen unterwegs']
-  saveAutomation({ topics: { mode: 'list', list: [told, other] }, schedule: { times: ['09:00'] } })
+test('a told topic that is worded better stays told, and takes no similar one with it', async () => {
+  const [told, other] = ['Kaffee kochen', 'Kaffee kochen unterwegs']
+  const autopilot = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
+  saveAutomation({ topics: { mode: 'list', list: [told, other] }, delivery: 'autopilot', autopilot })
   server.schedulePass()
   await server.processPass()
-  for (const list of [[better, other], [other]]) {
+  // Its draft goes out by itself only while it says what its owner wants.
+  for (const [list, delivery] of [
+    [['kaffee kochen!', other], 'autopilot'],
+    [['Nie Kaffee kochen', other], 'approval'],
+    [[other], 'approval'],
+  ]) {
     const { body } = await ask('POST', '/au-1/update', { ...base, topics: { mode: 'list', list } })
     expect(body).toMatchObject({ topicsLeft: 1, nextTopic: other })
+    expect((await ask('GET', '/approvals')).body.approvals).toMatchObject([{ delivery }])
   }
 })
 

@@ -1,5 +1,4 @@
 import { AppError } from '../../../src/models/core/app-error.ts'
-import { oneLine } from '../../../src/models/core/text.ts'
 import { type Automation, type AutomationRun, MAX_PER_DAY } from '../../../src/models/planning/automation.ts'
 import { dayKey } from '../../../src/models/planning/time-zones.ts'
 import type { Workspace } from '../../../src/models/workspace/workspaces.ts'
@@ -7,7 +6,7 @@ import { untilStored } from '../../core/until-stored.ts'
 import type { AutomationGenerator, FinishedDraft } from './automation-generator.ts'
 import type { AutomationRecords } from './automation-records.ts'
 import { failureOf, isWaiting, type RunFailure, type Runs } from './automation-runs.ts'
-import { byLastUse, pickTopic, RECENT_TOPICS, untold } from './topics.ts'
+import { byLastUse, pickTopic, RECENT_TOPICS, untold, wordingOf } from './topics.ts'
 
 /** More than a year of daily drafts. */
 const KEPT_TOPICS = 500
@@ -20,7 +19,8 @@ export const sourceOf = ({ mode, theme }: Automation['topics']) =>
 
 /** Its owner may have struck it off since, or let the automation tell of something else. */
 export function isWanted({ topic, topicSource }: AutomationRun, topics: Automation['topics']): boolean {
-  if (topics.mode === 'list') return !topic || topics.list.some((listed) => oneLine(listed) === topic)
+  const isListed = (wording: string) => topics.list.some((listed) => wordingOf(listed) === wording)
+  if (topics.mode === 'list') return !topic || isListed(wordingOf(topic))
   return topicSource === undefined || topicSource === sourceOf(topics)
 }
 

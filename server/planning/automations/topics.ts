@@ -76,7 +76,7 @@ export function pickTopic(candidates: readonly string[], used: readonly string[]
 }
 
 /** Without case and punctuation, but in its order: "From Rome to Naples" is another journey than the way back. */
-const wordingOf = (topic: string) => oneLine(topic.toLowerCase().replace(/[^\p{L}\p{M}\p{N}]/gu, ' '))
+export const wordingOf = (topic: string) => oneLine(topic.toLowerCase().replace(/[^\p{L}\p{M}\p{N}]/gu, ' '))
 
 const withNumbers = (topic: string) => new Set([...wordsOf(topic), ...(topic.match(/\d+/g) ?? [])])
 
