@@ -314,6 +314,7 @@ test.each([
   [['Dónde comer en Girona', 'Dónde comer en Figueras']],
   [['Psalm 23', 'Psalm 121']],
   [['Von Rom nach Neapel', 'Von Neapel nach Rom']],
+  [['Warum C?', 'Warum C++?']],
   [['AI로 사진 편집하기', 'AI로 여행 계획하기']],
 ])('of similar subjects that its owner wrote down, as %j, each gets its draft once', async (list) => {
   saveAutomation({ topics: { mode: 'list', list: [...list, list[1]] } })

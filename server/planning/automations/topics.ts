@@ -75,8 +75,9 @@ export function pickTopic(candidates: readonly string[], used: readonly string[]
   return topics.find((topic) => topic && !isRepeat(topic, used)) ?? null
 }
 
-/** Without case and punctuation, but in its order: "From Rome to Naples" is another journey than the way back. */
-export const wordingOf = (topic: string) => oneLine(topic.toLowerCase().replace(/[^\p{L}\p{M}\p{N}]/gu, ' '))
+/** Without case and punctuation, but "From Rome to Naples" is another journey than the way back, and "C" none of "C++". */
+export const wordingOf = (topic: string) =>
+  oneLine(topic.toLowerCase().replace(/[^\p{L}\p{M}\p{N}\p{S}#]/gu, ' '))
 
 const withNumbers = (topic: string) => new Set([...wordsOf(topic), ...(topic.match(/\d+/g) ?? [])])
 
