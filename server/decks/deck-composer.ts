@@ -1,9 +1,9 @@
 import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
-import { AppError } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
 import { recordOf, recordsOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { type CreatorOptions, normalizeCreatorOptions } from '../../src/models/creator/creator-looks.ts'
+import { lookMissing, photosMissing } from '../../src/models/decks/deck-errors.ts'
 import { type ShownPhoto, type SlideFormat, shownPhotos } from '../../src/models/decks/slide-format.ts'
 import {
   lookOfFormat,
@@ -103,9 +103,7 @@ export function createDeckComposer(options: DeckComposerOptions): ComposeDeck {
       }
     }
     const starter = template?.kind === 'starter' ? starterTemplateById(template.id) : null
-    if (!template || !starter) {
-      throw new AppError('Diese Vorlage ist nicht mehr verfügbar.', { code: 'look-missing' })
-    }
+    if (!template || !starter) throw lookMissing()
     return {
       // Stickers stay behind, so it is the look that does without them.
       ...lookOfSlides(starterSlides(starter, language, { fitText: false, stickersAvailable: [] })),
@@ -138,11 +136,7 @@ export function createDeckComposer(options: DeckComposerOptions): ComposeDeck {
     const look = lookFor(request)
     const found = await request.photos(() => familyPhotos(look))
     const photos = found.filter(Boolean)
-    if (photos.length === 0) {
-      throw new AppError('Keine eigenen Fotos gefunden. Lade Fotos hoch oder nimm die Startfotos.', {
-        code: 'no-photos',
-      })
-    }
+    if (photos.length === 0) throw photosMissing()
     const answer = await generate(
       {
         task: 'creator-plan',

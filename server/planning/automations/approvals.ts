@@ -29,7 +29,7 @@ import type { AutomationRecords } from './automation-records.ts'
 import { isAwaited, isMissed, type Runs } from './automation-runs.ts'
 import { DAY_MS, nextSlot } from './automation-slots.ts'
 import { isWanted, type RunWorker } from './run-worker.ts'
-import { isRepeat, RECENT_TOPICS } from './topics.ts'
+import { RECENT_TOPICS, untold } from './topics.ts'
 
 const WINDOW_DAYS = 3
 const LISTED_RUNS = 30
@@ -227,7 +227,7 @@ export function createApprovals({
         timezone: schedule.timezone,
       },
       todayCount: records.countOnDay(automation, dayKey(now(), schedule.timezone)),
-      topicsLeft: isList ? topics.list.filter((topic) => !isRepeat(topic, used, topics.list)).length : null,
+      topicsLeft: isList ? untold(topics.list, used).length : null,
       runs: own.slice(0, LISTED_RUNS),
       counts: {
         queued: count('queued'),

@@ -10,6 +10,7 @@ import {
   creatorStyleHasNoImages,
   normalizeCreatorOptions,
 } from '../../../src/models/creator/creator-looks.ts'
+import { lookMissing, photosMissing } from '../../../src/models/decks/deck-errors.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import { fillMissingImages, missingImageIndexes } from '../../../src/models/drafts/pending-images.ts'
 import type { TemplateReference } from '../../../src/models/drafts/template-reference.ts'
@@ -97,7 +98,7 @@ const themeOf = ({ topics }: Automation, { benefit, brand }: Workspace) =>
 export function createAutomationGenerator(options: GeneratorOptions) {
   const { store, generate, compose, legible, fallbackPhotos, knownIds, now } = options
 
-  /** Looks take turns, run by run. One that was deleted since is left out, as long as there is another. */
+  /** Looks take turns, run by run. Those that were deleted since are left out. */
   function templateOf({ look, history, workspaceId }: Automation): TemplateReference | null {
     const choices: TemplateReference[] = [
       ...look.templateIds.map((id) => ({ kind: 'starter' as const, id })),
@@ -105,9 +106,13 @@ export function createAutomationGenerator(options: GeneratorOptions) {
     ]
     const { templates, formats } = knownIds(workspaceId)
     const known = choices.filter(({ kind, id }) => (kind === 'format' ? formats : templates)?.has(id))
-    const offered = known.length > 0 ? known : choices
-    return offered[history.looks % Math.max(1, offered.length)] ?? null
+    return known[history.looks % Math.max(1, known.length)] ?? null
   }
+
+  const isHandedOver = ({ images }: Automation) => images === 'ai' && !isOffline()
+
+  const ownPhotosOf = ({ workspaceId, language }: Automation) =>
+    fallbackPhotos({ source: 'own', workspaceId, language, templateId: null, count: 0 })
 
   function collectionOf(id: string, workspaceId: string) {
     try {
@@ -143,7 +148,7 @@ export function createAutomationGenerator(options: GeneratorOptions) {
 
   async function draft(request: DraftRequest): Promise<FinishedDraft | { pendingJobId: string }> {
     const { automation, workspace, run, topic, avoidHooks } = request
-    if (automation.images === 'ai' && !isOffline()) return handOver(request)
+    if (isHandedOver(automation)) return handOver(request)
     const { cta, slideCount, language, workspaceId } = automation
     const avoided = avoidHooks.slice(-PROMPTED_HOOKS)
     const template = templateOf(automation)
@@ -164,8 +169,7 @@ export function createAutomationGenerator(options: GeneratorOptions) {
           automation,
           count: slideCount + (cta.enabled ? 1 : 0),
           family,
-          ownPhotos: () =>
-            fallbackPhotos({ source: 'own', workspaceId, language, templateId: null, count: 0 }),
+          ownPhotos: () => ownPhotosOf(automation),
           collection: (id) => collectionOf(id, workspaceId),
         })
         notice = choice.notice
@@ -275,6 +279,13 @@ export function createAutomationGenerator(options: GeneratorOptions) {
 
   return {
     draft,
+
+    /** An AI is asked for a topic, which costs something, only where a draft can come of it. */
+    async assertPossible(automation: Automation): Promise<void> {
+      if (isHandedOver(automation)) return
+      if (!templateOf(automation)) throw lookMissing()
+      if (automation.images === 'own' && (await ownPhotosOf(automation)).length === 0) throw photosMissing()
+    },
 
     async ideas({
       automation,

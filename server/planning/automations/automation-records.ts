@@ -29,6 +29,7 @@ import {
   slotsBetween,
 } from './automation-slots.ts'
 import { sourceOf } from './run-worker.ts'
+import { withNewWording } from './topics.ts'
 
 const KEPT_SCHEDULES = 12
 /** So far ahead a draft is given another time, where there are fewer than before. */
@@ -302,7 +303,9 @@ export function createAutomationRecords({
       const at = runs.time()
       const fields = readAutomation(withOthersChanges(input, previous), { known, previous, at })
       const isMoved = JSON.stringify(previous.schedule) !== JSON.stringify(fields.schedule)
-      const next = { ...previous, ...fields, updatedAt: at }
+      const lists = { before: previous.topics.list, after: fields.topics.list }
+      const history = { ...previous.history, topics: withNewWording(previous.history.topics, lists) }
+      const next = { ...previous, ...fields, history, updatedAt: at }
       const schedule = scheduleOf(next)
       return store.transaction(() => {
         const isChanged = (field: 'topics' | 'look' | 'images') =>

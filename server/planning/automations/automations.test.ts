@@ -26,6 +26,7 @@ let rhythms: PostingRhythm[]
 let door: Server
 let server: ReturnType<typeof createAutomations>
 let isEdited: boolean
+let ownPhotos: string[]
 const writePostTexts = vi.fn()
 const compose = vi.fn()
 const generate = vi.fn()
@@ -35,6 +36,7 @@ beforeEach(async () => {
   clock = Date.parse('2026-03-02T06:00:00Z')
   rhythms = []
   isEdited = false
+  ownPhotos = ['/media/new.jpg']
   store = openDocumentStore({ file: ':memory:' })
   compose.mockReset().mockImplementation(async ({ topic, photos }) => {
     await photos(async () => ['/media/1.jpg', '/media/2.jpg', '/media/3.jpg'])
@@ -66,7 +68,7 @@ function start(leadMs = 24 * hour) {
     workspaceFor: (id) =>
       ({ brand: 'Marke', ...store.get('workspace', 'main'), id: String(id || 'main') }) as Workspace,
     rhythmsOf: () => rhythms,
-    fallbackPhotos: async () => ['/media/new.jpg'],
+    fallbackPhotos: async ({ source }) => (source === 'own' ? ownPhotos : ['/media/new.jpg']),
     generate,
     compose,
     legible,
@@ -85,7 +87,7 @@ const base = {
   name: 'Tipps',
   channels: ['tiktok'],
   topics: { mode: 'list', list: ['Kaffee kochen', 'Früh aufstehen', 'Besser schlafen', 'Wäsche falten'] },
-  look: { templateIds: ['any-template'] },
+  look: { templateIds: ['money-habits'] },
   schedule: { times: ['09:00', '18:00'], timezone: 'Europe/Berlin' },
 }
 
@@ -102,7 +104,6 @@ async function ask(method: 'GET' | 'POST', path: string, input?: JsonRecord) {
 const stored = (id: unknown) => store.get<Automation>('automation', String(id))!
 const runsOf = () =>
   store.list<AutomationRun>('automation-run').sort((a, b) => (a.slotAt < b.slotAt ? -1 : 1))
-/** A saved automation whose templates nobody asks about. */
 function saveAutomation(fields: JsonRecord = {}): Automation {
   const at = new Date(clock).toISOString()
   const times = { weekdays: [0, 1, 2, 3, 4, 5, 6], ...base.schedule }
@@ -110,7 +111,7 @@ function saveAutomation(fields: JsonRecord = {}): Automation {
     id: 'au-1',
     workspaceId: 'main',
     ...base,
-    look: { templateIds: ['any-template'], formatIds: [] },
+    look: { templateIds: ['money-habits'], formatIds: [] },
     images: 'starter',
     slideCount: 5,
     language: 'de',
@@ -161,18 +162,20 @@ test('a draft that had no topic left is made once its owner has written new ones
 })
 
 test.each([
-  { code: 'look-missing', before: { look: { templateIds: ['any-template'], formatIds: [] } } },
+  { code: 'look-missing', before: { look: { templateIds: [], formatIds: ['sf-deleted'] } } },
   { code: 'no-photos', before: { images: 'own' } },
 ])(
-  'a draft that failed with $code is made once its owner has chosen another one',
+  'a draft that fails with $code costs nothing, and is made once its owner has chosen another one',
   async ({ code, before }) => {
     const times = { schedule: { ...base.schedule, times: ['09:00'] } }
-    const look = { templateIds: ['money-habits'], formatIds: [] }
-    saveAutomation({ ...times, look, ...before })
+    saveAutomation({ ...times, topics: { mode: 'ai', list: [], theme: 'Kaffee' }, ...before })
+    ownPhotos = []
+    generate.mockReset().mockResolvedValue({ ideas: [{ title: 'Bohnen mahlen' }] })
     server.schedulePass()
-    compose.mockRejectedValueOnce(new AppError('Fehlt.', { code }))
     await server.processPass()
-    await ask('POST', '/au-1/update', { ...base, ...times, look })
+    expect(runsOf()).toMatchObject([{ state: 'failed', error: { code } }])
+    expect(generate).not.toHaveBeenCalled()
+    await ask('POST', '/au-1/update', { ...base, ...times })
     await server.processPass()
     expect(runsOf()).toMatchObject([{ state: 'ready' }])
   },
@@ -307,18 +310,21 @@ test('changed times take the place of the old ones, and a pause forgets nothing 
   ])
 })
 
-test.each([[['Dónde comer en Girona', 'Dónde comer en Figueras']], [['Psalm 23', 'Psalm 121']]])(
-  'of similar subjects that its owner wrote down, as %j, each gets its draft once',
-  async (list) => {
-    saveAutomation({ topics: { mode: 'list', list: [...list, list[1]] } })
-    server.schedulePass()
-    await server.processPass()
-    expect((await ask('GET', '')).body.automations).toMatchObject([{ topicsLeft: 2, nextTopic: list[1] }])
-    await server.processPass()
-    expect(runsOf().map(({ state, topic }) => [state, topic])).toEqual(list.map((topic) => ['ready', topic]))
-    expect((await ask('GET', '')).body.automations).toMatchObject([{ topicsLeft: 0, nextTopic: null }])
-  },
-)
+test.each([
+  [['Dónde comer en Girona', 'Dónde comer en Figueras']],
+  [['Psalm 23', 'Psalm 121']],
+  [['Von Rom nach Neapel', 'Von Neapel nach Rom']],
+  [['Warum C?', 'Warum C++?']],
+  [['AI로 사진 편집하기', 'AI로 여행 계획하기']],
+])('of similar subjects that its owner wrote down, as %j, each gets its draft once', async (list) => {
+  saveAutomation({ topics: { mode: 'list', list: [...list, list[1]] } })
+  server.schedulePass()
+  await server.processPass()
+  expect((await ask('GET', '')).body.automations).toMatchObject([{ topicsLeft: 2, nextTopic: list[1] }])
+  await server.processPass()
+  expect(runsOf().map(({ state, topic }) => [state, topic])).toEqual(list.map((topic) => ['ready', topic]))
+  expect((await ask('GET', '')).body.automations).toMatchObject([{ topicsLeft: 0, nextTopic: null }])
+})
 
 test('a series goes on in the order in which its owner wrote it', async () => {
   const list = ['Italien, Tag 1: Rom', 'Italien, Tag 2: Rom', 'Italien, Tag 3: Neapel']
@@ -336,6 +342,24 @@ test.each([
   const history = { topics: [topic], hooks: [hook], photos: {}, seq: 1, looks: 1 }
   saveAutomation({ topics: { mode: 'list', list }, history })
   expect((await ask('GET', '')).body.automations).toMatchObject([{ topicsLeft: 2, nextTopic: list[0] }])
+})
+
+test('a told topic that is worded better stays told, and takes no similar one with it', async () => {
+  const [told, other] = ['Kaffee kochen', 'Kaffee kochen unterwegs']
+  const autopilot = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
+  saveAutomation({ topics: { mode: 'list', list: [told, other] }, delivery: 'autopilot', autopilot })
+  server.schedulePass()
+  await server.processPass()
+  // Its draft goes out by itself only while it says what its owner wants.
+  for (const [list, delivery] of [
+    [['kaffee kochen!', other], 'autopilot'],
+    [['Nie Kaffee kochen', other], 'approval'],
+    [[other], 'approval'],
+  ]) {
+    const { body } = await ask('POST', '/au-1/update', { ...base, topics: { mode: 'list', list } })
+    expect(body).toMatchObject({ topicsLeft: 1, nextTopic: other })
+    expect((await ask('GET', '/approvals')).body.approvals).toMatchObject([{ delivery }])
+  }
 })
 
 test('after many months an AI still hears what the newest posts were about', async () => {
@@ -785,7 +809,11 @@ test.for(movedTimes)('$what and then other times: $slots', async ({ planned, to,
     expect((await update(times)).status).toBe(200)
     server.schedulePass()
   }
-  saveAutomation({ ...stored('au-1'), images: 'starter', look: { templateIds: ['any'], formatIds: [] } })
+  saveAutomation({
+    ...stored('au-1'),
+    images: 'starter',
+    look: { templateIds: ['money-habits'], formatIds: [] },
+  })
   await server.processPass()
   const shown = runsOf().map(({ slotAt, state }) => `${slotAt.slice(11, 16)} ${state}`)
   expect(shown).toEqual(slots)

@@ -1,5 +1,4 @@
 import { AppError } from '../../../src/models/core/app-error.ts'
-import { oneLine } from '../../../src/models/core/text.ts'
 import { type Automation, type AutomationRun, MAX_PER_DAY } from '../../../src/models/planning/automation.ts'
 import { dayKey } from '../../../src/models/planning/time-zones.ts'
 import type { Workspace } from '../../../src/models/workspace/workspaces.ts'
@@ -7,7 +6,7 @@ import { untilStored } from '../../core/until-stored.ts'
 import type { AutomationGenerator, FinishedDraft } from './automation-generator.ts'
 import type { AutomationRecords } from './automation-records.ts'
 import { failureOf, isWaiting, type RunFailure, type Runs } from './automation-runs.ts'
-import { byLastUse, isRepeat, pickTopic, RECENT_TOPICS } from './topics.ts'
+import { byLastUse, pickTopic, RECENT_TOPICS, untold, wordingOf } from './topics.ts'
 
 /** More than a year of daily drafts. */
 const KEPT_TOPICS = 500
@@ -20,8 +19,17 @@ export const sourceOf = ({ mode, theme }: Automation['topics']) =>
 
 /** Its owner may have struck it off since, or let the automation tell of something else. */
 export function isWanted({ topic, topicSource }: AutomationRun, topics: Automation['topics']): boolean {
-  if (topics.mode === 'list') return !topic || topics.list.some((listed) => oneLine(listed) === topic)
+  const isListed = (wording: string) => topics.list.some((listed) => wordingOf(listed) === wording)
+  if (topics.mode === 'list') return !topic || isListed(wordingOf(topic))
   return topicSource === undefined || topicSource === sourceOf(topics)
+}
+
+/** No finished draft is about it. */
+function isFree(topic: string, { topics, history }: Automation): boolean {
+  const told = history.topics.slice(-RECENT_TOPICS)
+  return topics.mode === 'list'
+    ? untold(topics.list, told).includes(topic)
+    : pickTopic([topic], told) !== null
 }
 
 interface RunWorkerOptions {
@@ -54,9 +62,9 @@ export function createRunWorker({ runs, records, generator, workspaceFor, now }:
 
   function listedTopic(automation: Automation): string | null {
     const { topics, history } = automation
-    const list = byLastUse(topics.list, history.topics)
     const used = usedBy(automation, RECENT_TOPICS)
-    return pickTopic(list, [...used, ...stoppedTopics(automation)], list) ?? pickTopic(list, used, list)
+    const next = (told: readonly string[]) => byLastUse(untold(topics.list, told), history.topics)[0]
+    return next([...used, ...stoppedTopics(automation)]) ?? next(used) ?? null
   }
 
   async function chooseTopic(automation: Automation, workspace: Workspace): Promise<string | null> {
@@ -118,12 +126,10 @@ export function createRunWorker({ runs, records, generator, workspaceFor, now }:
   async function make(run: AutomationRun, automation: Automation): Promise<AutomationRun | null> {
     try {
       const workspace = workspaceFor(automation.workspaceId)
+      await generator.assertPossible(automation)
       // While it lay there as failed, another draft may have taken its topic.
-      const { topics, history } = automation
-      const list = topics.mode === 'list' ? topics.list : []
-      const isFree = run.topic && !isRepeat(run.topic, history.topics.slice(-RECENT_TOPICS), list)
-      const isKept = isFree && isWanted(run, topics)
-      // Its owner may only have worded it better, which would count as told by this very draft.
+      const isKept = run.topic && isFree(run.topic, automation) && isWanted(run, automation.topics)
+      // What is chosen in its place may be much like it, and would count as told by this very draft.
       if (run.topic && !isKept) runs.note(run, { topic: undefined })
       const topic = isKept ? run.topic : await chooseTopic(automation, workspace)
       if (!topic) {
@@ -135,7 +141,7 @@ export function createRunWorker({ runs, records, generator, workspaceFor, now }:
       if (records.find(automation.id)?.updatedAt !== automation.updatedAt) {
         return runs.move(current, 'queued', { attempts: current.attempts - 1 })
       }
-      const begun = runs.note(current, { topic, topicSource: sourceOf(topics) })
+      const begun = runs.note(current, { topic, topicSource: sourceOf(automation.topics) })
       const made = await generator.draft({
         automation,
         workspace,

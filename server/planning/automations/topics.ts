@@ -11,6 +11,9 @@ export const RECENT_TOPICS = 120
 /** From here on two topics are the same. */
 const SIMILAR = 0.6
 
+/** Letters of another script. */
+const OTHER_SCRIPT = /(?!\p{Script=Latin})\p{L}/u
+
 const STOP_WORDS = new Set(
   (
     'the a an and or of to in for on with your you my i is are be this that these those wie die der das und oder ' +
@@ -29,9 +32,9 @@ export function normalizeTopic(topic: unknown): string {
     .normalize('NFKD')
     .replace(/[\u0300-\u036f]/g, '')
     .replace(/\d+/g, '#')
-  const latin = oneLine(plain.replace(/[^a-z#\s]/g, ' '))
-  // A topic in another script would be empty, and so equal to every other one.
-  return /[a-z]/.test(latin) ? latin : oneLine(plain.replace(/[^\p{L}\p{M}#\s]/gu, ' '))
+  if (!OTHER_SCRIPT.test(plain)) return oneLine(plain.replace(/[^a-z#\s]/g, ' '))
+  // Of a Korean topic nothing would be left, or only "AI", and so it would equal every other one. "AI로" has two words.
+  return oneLine(plain.replace(/[a-z]+/g, ' $& ').replace(/[^\p{L}\p{M}#\s]/gu, ' '))
 }
 
 /** The words that tell what it is about. */
@@ -54,49 +57,51 @@ function wordsOf(topic: string): ReadonlySet<string> {
   return words
 }
 
-/** From 0 to 1. */
-function sharedPart(words: ReadonlySet<string>, others: ReadonlySet<string>): number {
-  const shared = [...words].filter((word) => others.has(word)).length
-  return shared / (words.size + others.size - shared)
-}
-
 /** From 0 to 1: how many of their words two topics share. */
 function similarity(one: string, other: string): number {
   const [words, others] = [wordsOf(one), wordsOf(other)]
   if (words.size === 0 || others.size === 0) return normalizeTopic(one) === normalizeTopic(other) ? 1 : 0
-  return sharedPart(words, others)
+  const shared = [...words].filter((word) => others.has(word)).length
+  return shared / (words.size + others.size - shared)
 }
+
+/** Whether something like it was there already. */
+const isRepeat = (candidate: string, used: readonly string[]) =>
+  used.some((each) => similarity(candidate, each) >= SIMILAR)
+
+/** The first topic that wasn't there yet. */
+export function pickTopic(candidates: readonly string[], used: readonly string[]): string | null {
+  const topics = candidates.map((topic) => clipText(oneLine(topic), 160))
+  return topics.find((topic) => topic && !isRepeat(topic, used)) ?? null
+}
+
+/** Without case and punctuation, but "From Rome to Naples" is another journey than the way back, and "C" none of "C++". */
+export const wordingOf = (topic: string) =>
+  oneLine(topic.toLowerCase().replace(/[^\p{L}\p{M}\p{N}\p{S}#]/gu, ' '))
 
 const withNumbers = (topic: string) => new Set([...wordsOf(topic), ...(topic.match(/\d+/g) ?? [])])
 
-/** Each says something that the other one doesn't: more than a better wording of the same. */
-function isOtherSubject(topic: string, told: string): boolean {
+/** "Pruning roses" may have become "Pruning roses well", but neither "Pruning trees" nor "Day 1" has become "Day 2". */
+function isReworded(topic: string, told: string): boolean {
+  if (similarity(topic, told) < SIMILAR) return false
   const [words, others] = [withNumbers(topic), withNumbers(told)]
-  return [...words].some((word) => !others.has(word)) && [...others].some((word) => !words.has(word))
+  return [...words].every((word) => others.has(word)) || [...others].every((word) => words.has(word))
 }
 
-/**
- * Whether something like it was there already. Where somebody wrote a list, "Where to eat in Girona" was none of
- * "Where to eat in Figueras", also once that is struck off. "Pruning roses" may have become "Pruning roses well", unless
- * both are on it.
- */
-export function isRepeat(candidate: string, used: readonly string[], list: readonly string[] = []): boolean {
-  return used.some((each) => {
-    const nearness = (topic: string) => sharedPart(withNumbers(topic), withNumbers(each))
-    const isOfAnother = () => list.some((other) => nearness(other) > nearness(candidate))
-    const isOther = () => list.length > 0 && (isOtherSubject(candidate, each) || isOfAnother())
-    return similarity(candidate, each) >= SIMILAR && !isOther()
-  })
+/** A told topic that its owner merely words better stays told. */
+export function withNewWording(
+  told: readonly string[],
+  { before, after }: Readonly<Record<'before' | 'after', readonly string[]>>,
+): string[] {
+  const added = after.filter((topic) => !before.includes(topic))
+  const isChanged = (topic: string) => before.includes(topic) && !after.includes(topic)
+  return told.map((each) => (isChanged(each) && added.find((topic) => isReworded(topic, each))) || each)
 }
 
-/** The first topic that wasn't there yet. */
-export function pickTopic(
-  candidates: readonly string[],
-  used: readonly string[],
-  list: readonly string[] = [],
-): string | null {
-  const topics = candidates.map((topic) => clipText(oneLine(topic), 160))
-  return topics.find((topic) => topic && !isRepeat(topic, used, list)) ?? null
+/** What is still to come of a list: all but the topics that were told in the same words. */
+export function untold(list: readonly string[], told: readonly string[]): string[] {
+  const gone = new Set(told.map(wordingOf))
+  return list.map(oneLine).filter((topic) => !gone.has(wordingOf(topic)))
 }
 
 /** Topics never used first, then those used longest ago. Of a series, "Day 2" stands before "Day 3". */
