@@ -230,6 +230,8 @@ test('the newest open plan of the brand is offered again for a week, and later t
   clock.at += 8 * 24 * 60 * 60 * 1000
   expect(storyboards.latest('main')).toBeNull()
   expect(storyboards.latest('main', { choices })).toMatchObject({ id: older.id })
+  // Taken up again, it is offered with its way to discard it, for whoever wants a new one.
+  expect(storyboards.latest('main')).toMatchObject({ id: older.id })
 })
 
 test('a version that waits for approval is found by its post, also once the language of that is known', async () => {

@@ -52,7 +52,8 @@ export interface Storyboards {
   read(id: string, workspaceId: string): Storyboard
   /**
    * The open one that somebody worked on last, unless that is a week ago. Whoever makes the same choices again finds
-   * theirs however old it is. With `waits`, none that is being built. With the id of one, what was worked on before it.
+   * theirs however old it is, and takes it up: from then on, it is offered again, and can be discarded there. With
+   * `waits`, none that is being built. With the id of one, what was worked on before it.
    */
   latest(
     workspaceId: string,
@@ -225,17 +226,19 @@ export function createStoryboards({
 
     latest(workspaceId, { kind, sourceId, choices, waits, before } = {}) {
       const since = Date.parse(now()) - openDays * dayMs
+      const isOffered = ({ updatedAt }: Storyboard) => Date.parse(updatedAt) > since
       const end = before ? workTime(find(before, workspaceId)) : null
-      return newestOf(
+      const found = newestOf(
         workspaceId,
         (storyboard) =>
           openStatuses.includes(storyboard.status) &&
           (!kind || storyboard.kind === kind) &&
           (!sourceId || storyboard.brief.sourceId === sourceId) &&
           (end === null || workTime(storyboard) < end) &&
-          (choices ? areSameChoices(storyboard.options, choices) : Date.parse(storyboard.updatedAt) > since),
+          (choices ? areSameChoices(storyboard.options, choices) : isOffered(storyboard)),
         waits,
       )
+      return found && !isOffered(found) ? save(found, {}) : found
     },
 
     forDraft(draftId, workspaceId) {
