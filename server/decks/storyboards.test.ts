@@ -228,8 +228,9 @@ test('the newest open plan of the brand is offered again for a week, and later t
   storyboards.discard(newer.id, 'main')
   expect(storyboards.latest('main', { kind: 'create' })).toMatchObject({ id: older.id })
   clock.at += 8 * 24 * 60 * 60 * 1000
+  storyboards.followBrand({ id: 'main', brand: '' }, { brand: 'Loma' })
   expect(storyboards.latest('main')).toBeNull()
-  expect(storyboards.latest('main', { choices })).toMatchObject({ id: older.id })
+  expect(storyboards.latest('main', { choices })).toMatchObject({ id: older.id, brief: { brand: 'Loma' } })
   // Taken up again, it is offered with its way to discard it, for whoever wants a new one.
   expect(storyboards.latest('main')).toMatchObject({ id: older.id })
 })

@@ -24,6 +24,7 @@ import {
   shownVariant,
   showVariant,
 } from '../../src/models/storyboard/storyboard-cards.ts'
+import type { Workspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import { validateStoryboardCard } from './storyboard-card-task.ts'
 
@@ -87,6 +88,8 @@ export interface Storyboards {
   /** The gate of every build: refuses what nobody has approved. */
   approvedFor(id: string, workspaceId: string, kind: StoryboardKind): Storyboard
   markBuilding(storyboard: Storyboard, jobId: string): Storyboard
+  /** What is written anew for a brand that was renamed names it as it is called now. */
+  followBrand(before: Pick<Workspace, 'id' | 'brand'>, saved: Pick<Workspace, 'brand'>): void
 }
 
 interface StoryboardsOptions {
@@ -160,6 +163,9 @@ export function createStoryboards({
     return save(edited, { status: 'draft', approvedAt: null })
   }
 
+  const isOffered = ({ updatedAt }: Storyboard) =>
+    Date.parse(updatedAt) > Date.parse(now()) - openDays * dayMs
+
   /** The cards as they read now, those named that say what their original says. */
   function marked(
     slides: StoryboardCard[],
@@ -225,8 +231,6 @@ export function createStoryboards({
     read: (id, workspaceId) => settle(find(id, workspaceId)),
 
     latest(workspaceId, { kind, sourceId, choices, waits, before } = {}) {
-      const since = Date.parse(now()) - openDays * dayMs
-      const isOffered = ({ updatedAt }: Storyboard) => Date.parse(updatedAt) > since
       const end = before ? workTime(find(before, workspaceId)) : null
       const found = newestOf(
         workspaceId,
@@ -239,6 +243,22 @@ export function createStoryboards({
         waits,
       )
       return found && !isOffered(found) ? save(found, {}) : found
+    },
+
+    followBrand({ id, ...before }, saved) {
+      // As a brief keeps them.
+      const { brand: former } = normalizeBrief(before, 'create')
+      const { brand } = normalizeBrief(saved, 'create')
+      if (former === brand) return
+      const named = store.cachedList<Storyboard>('storyboard').filter(({ workspaceId, status, brief }) => {
+        return workspaceId === id && openStatuses.includes(status) && brief.brand === former
+      })
+      for (const storyboard of named) {
+        const renamed = { ...storyboard, brief: { ...storyboard.brief, brand } }
+        // One that is no longer offered isn't brought back by this.
+        if (isOffered(storyboard)) note(renamed, {})
+        else store.put('storyboard', renamed)
+      }
     },
 
     forDraft(draftId, workspaceId) {
