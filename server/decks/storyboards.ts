@@ -166,6 +166,14 @@ export function createStoryboards({
   const isOffered = ({ updatedAt }: Storyboard) =>
     Date.parse(updatedAt) > Date.parse(now()) - openDays * dayMs
 
+  /** Whoever goes a step back finds what they made of their idea. Weeks later, only what it is about by now counts. */
+  function isAskedFor(storyboard: Storyboard, choices: JsonRecord): boolean {
+    const { options, brief } = storyboard
+    if (isOffered(storyboard)) return areSameChoices(options, choices)
+    const [idea] = listOf(choices.asked)
+    return areSameChoices(aboutTopic(options, brief.topic), aboutTopic(choices, idea))
+  }
+
   /** The cards as they read now, those named that say what their original says. */
   function marked(
     slides: StoryboardCard[],
@@ -239,7 +247,7 @@ export function createStoryboards({
           (!kind || storyboard.kind === kind) &&
           (!sourceId || storyboard.brief.sourceId === sourceId) &&
           (end === null || workTime(storyboard) < end) &&
-          (choices ? areSameChoices(storyboard.options, choices) : isOffered(storyboard)),
+          (choices ? isAskedFor(storyboard, choices) : isOffered(storyboard)),
         waits,
       )
       return found && !isOffered(found) ? save(found, {}) : found
@@ -388,6 +396,13 @@ function joinEdits({ slides }: Storyboard, edited: unknown[], base: unknown[]): 
   const [mine, before] = [edited, base].map((cards) => recordsOf(cards) as unknown as EditedCard[])
   const joined = joinCards<EditedCard>({ base: before!, mine: mine!, theirs: slides })
   return joined.length < MIN_CARDS ? edited : joined
+}
+
+/** The choices for an idea, as if it had been asked for with this topic. */
+function aboutTopic(options: JsonRecord | null, topic: unknown): JsonRecord {
+  const { asked } = options ?? {}
+  if (!Array.isArray(asked)) return { ...options }
+  return { ...options, asked: [normalizeBrief({ topic }, 'create').topic, ...asked.slice(1)] }
 }
 
 const workTime = ({ workedAt, updatedAt }: Storyboard) => workedAt ?? updatedAt
