@@ -100,7 +100,10 @@ export function compose(core: ServiceCore) {
       modelsOf: (provider) => findProvider(provider)?.models,
       repairedChoice: repairedAiChoice,
     },
-    onChanged: (...brands) => planning.followBrand(...brands),
+    onChanged: (...brands) => {
+      planning.followBrand(...brands)
+      decks.storyboards.followBrand(...brands)
+    },
   })
   const collections = createCollections({ core, media: media.store, ...brands })
   const planning = createPlanning({

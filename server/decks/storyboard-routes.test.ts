@@ -36,6 +36,14 @@ test('a plan is written, reworded, approved and discarded, and outlives a power 
   expect((await ask('/latest')).body).toEqual({ storyboard: null })
 })
 
+test('what is written anew in a storyboard names its brand as it is called by now', async () => {
+  await ask('', { brief: { topic: 'Kaffee', brand: 'Acme' } }, 'acme')
+  const rename = (name: string) => service.request('/api/workspaces', { body: { id: 'acme', name } })
+  await rename('Loma')
+  expect((await ask('/latest', undefined, 'acme')).body.storyboard.brief.brand).toBe('Loma')
+  await rename('Acme')
+})
+
 test('the longest plan can be reworded throughout', async () => {
   const { storyboard } = (await ask('', { brief: { topic: 'Kaffee', slideCount: 35 } })).body
   const words = { title: 'ü'.repeat(150), body: 'ü'.repeat(600), imageIdea: 'ü'.repeat(600) }

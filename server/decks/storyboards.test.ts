@@ -218,8 +218,8 @@ test('two windows keep what each has written, and only what a person sees is app
 
 test('the newest open plan of the brand is offered again for a week, and later to whoever plans the same', async () => {
   const { storyboards, plan, clock } = setUp()
-  const choices = { asked: ['Tee'] }
-  const older = await plan('main', choices)
+  // It was begun with another idea.
+  const older = await plan('main', { asked: ['Tee', 3] })
   const newer = await plan()
   await plan('acme')
   expect(storyboards.latest('main')).toMatchObject({ id: newer.id })
@@ -228,8 +228,13 @@ test('the newest open plan of the brand is offered again for a week, and later t
   storyboards.discard(newer.id, 'main')
   expect(storyboards.latest('main', { kind: 'create' })).toMatchObject({ id: older.id })
   clock.at += 8 * 24 * 60 * 60 * 1000
+  storyboards.followBrand({ id: 'main', brand: '' }, { brand: 'Loma' })
   expect(storyboards.latest('main')).toBeNull()
-  expect(storyboards.latest('main', { choices })).toMatchObject({ id: older.id })
+  expect(storyboards.latest('main', { choices: { asked: ['Tee', 3] } })).toBeNull()
+  const choices = { asked: ['Kaffee', 3] }
+  expect(storyboards.latest('main', { choices })).toMatchObject({ id: older.id, brief: { brand: 'Loma' } })
+  // Taken up again, it is offered with its way to discard it, for whoever wants a new one.
+  expect(storyboards.latest('main')).toMatchObject({ id: older.id })
 })
 
 test('a version that waits for approval is found by its post, also once the language of that is known', async () => {

@@ -24,6 +24,7 @@ import {
   shownVariant,
   showVariant,
 } from '../../src/models/storyboard/storyboard-cards.ts'
+import type { Workspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import { validateStoryboardCard } from './storyboard-card-task.ts'
 
@@ -52,7 +53,8 @@ export interface Storyboards {
   read(id: string, workspaceId: string): Storyboard
   /**
    * The open one that somebody worked on last, unless that is a week ago. Whoever makes the same choices again finds
-   * theirs however old it is. With `waits`, none that is being built. With the id of one, what was worked on before it.
+   * theirs however old it is, and takes it up: from then on, it is offered again, and can be discarded there. With
+   * `waits`, none that is being built. With the id of one, what was worked on before it.
    */
   latest(
     workspaceId: string,
@@ -86,6 +88,8 @@ export interface Storyboards {
   /** The gate of every build: refuses what nobody has approved. */
   approvedFor(id: string, workspaceId: string, kind: StoryboardKind): Storyboard
   markBuilding(storyboard: Storyboard, jobId: string): Storyboard
+  /** What is written anew for a brand that was renamed names it as it is called now. */
+  followBrand(before: Pick<Workspace, 'id' | 'brand'>, saved: Pick<Workspace, 'brand'>): void
 }
 
 interface StoryboardsOptions {
@@ -159,6 +163,17 @@ export function createStoryboards({
     return save(edited, { status: 'draft', approvedAt: null })
   }
 
+  const isOffered = ({ updatedAt }: Storyboard) =>
+    Date.parse(updatedAt) > Date.parse(now()) - openDays * dayMs
+
+  /** Whoever goes a step back finds what they made of their idea. Weeks later, only what it is about by now counts. */
+  function isAskedFor(storyboard: Storyboard, choices: JsonRecord): boolean {
+    const { options, brief } = storyboard
+    if (isOffered(storyboard)) return areSameChoices(options, choices)
+    const [idea] = listOf(choices.asked)
+    return areSameChoices(aboutTopic(options, brief.topic), aboutTopic(choices, idea))
+  }
+
   /** The cards as they read now, those named that say what their original says. */
   function marked(
     slides: StoryboardCard[],
@@ -224,18 +239,34 @@ export function createStoryboards({
     read: (id, workspaceId) => settle(find(id, workspaceId)),
 
     latest(workspaceId, { kind, sourceId, choices, waits, before } = {}) {
-      const since = Date.parse(now()) - openDays * dayMs
       const end = before ? workTime(find(before, workspaceId)) : null
-      return newestOf(
+      const found = newestOf(
         workspaceId,
         (storyboard) =>
           openStatuses.includes(storyboard.status) &&
           (!kind || storyboard.kind === kind) &&
           (!sourceId || storyboard.brief.sourceId === sourceId) &&
           (end === null || workTime(storyboard) < end) &&
-          (choices ? areSameChoices(storyboard.options, choices) : Date.parse(storyboard.updatedAt) > since),
+          (choices ? isAskedFor(storyboard, choices) : isOffered(storyboard)),
         waits,
       )
+      return found && !isOffered(found) ? save(found, {}) : found
+    },
+
+    followBrand({ id, ...before }, saved) {
+      // As a brief keeps them.
+      const { brand: former } = normalizeBrief(before, 'create')
+      const { brand } = normalizeBrief(saved, 'create')
+      if (former === brand) return
+      const named = store.cachedList<Storyboard>('storyboard').filter(({ workspaceId, status, brief }) => {
+        return workspaceId === id && openStatuses.includes(status) && brief.brand === former
+      })
+      for (const storyboard of named) {
+        const renamed = { ...storyboard, brief: { ...storyboard.brief, brand } }
+        // One that is no longer offered isn't brought back by this.
+        if (isOffered(storyboard)) note(renamed, {})
+        else store.put('storyboard', renamed)
+      }
     },
 
     forDraft(draftId, workspaceId) {
@@ -365,6 +396,13 @@ function joinEdits({ slides }: Storyboard, edited: unknown[], base: unknown[]): 
   const [mine, before] = [edited, base].map((cards) => recordsOf(cards) as unknown as EditedCard[])
   const joined = joinCards<EditedCard>({ base: before!, mine: mine!, theirs: slides })
   return joined.length < MIN_CARDS ? edited : joined
+}
+
+/** The choices for an idea, as if it had been asked for with this topic. */
+function aboutTopic(options: JsonRecord | null, topic: unknown): JsonRecord {
+  const { asked } = options ?? {}
+  if (!Array.isArray(asked)) return { ...options }
+  return { ...options, asked: [normalizeBrief({ topic }, 'create').topic, ...asked.slice(1)] }
 }
 
 const workTime = ({ workedAt, updatedAt }: Storyboard) => workedAt ?? updatedAt

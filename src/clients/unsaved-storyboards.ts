@@ -1,7 +1,7 @@
 import { isTurnedDown } from '../models/core/app-error.ts'
 import { isRecord, recordsOf } from '../models/core/json.ts'
 import { areSameCards, cardEdits, joinCards } from '../models/storyboard/join-cards.ts'
-import { isSameBrief, type StoryboardBrief } from '../models/storyboard/storyboard-brief.ts'
+import { isSameBrief, type StoryboardBrief, untypedIn } from '../models/storyboard/storyboard-brief.ts'
 import type { PublicCard, PublicStoryboard } from '../models/storyboard/storyboard-cards.ts'
 import { openWindows, THIS_WINDOW } from './open-windows.ts'
 import { shownStoryboard } from './shown-storyboard.ts'
@@ -71,7 +71,7 @@ export async function saveKeptStoryboards(workspaceId: string): Promise<void> {
       const cards = stored && joinKept(stored, edits)
       const saved =
         cards && (await saveStoryboard(edits.id, cardEdits(stored.slides, cards), { workspaceId }))
-      const brief = saved && { ...edits.brief, slideCount: saved.brief.slideCount }
+      const brief = saved && { ...edits.brief, ...untypedIn(saved.brief) }
       if (brief && !isSameBrief(saved.brief, brief)) {
         left = [{ ...edits, brief, base: saved.slides, cards: saved.slides }]
       }

@@ -80,6 +80,9 @@ function slideCountOf(value: unknown): number {
 
 const BRIEF_FIELDS = ['topic', 'audience', 'hook', 'slideCount', 'tone', 'brand', 'language'] as const
 
+/** The service counts the cards, and knows what the brand is called: neither is a change of the brief. */
+export const untypedIn = ({ slideCount, brand }: StoryboardBrief) => ({ slideCount, brand })
+
 /** Whether both ask for the same plan. */
 export function isSameBrief(one: StoryboardBrief, other: StoryboardBrief): boolean {
   return BRIEF_FIELDS.every((field) => String(one[field]) === String(other[field]))

@@ -33,6 +33,7 @@ function openStoryboard() {
     away: false,
     shutsOut: false,
     takes: 0,
+    brand: '',
     beforeRewrite: () => {},
     paths: [] as string[],
   }
@@ -51,7 +52,12 @@ function openStoryboard() {
       const joined = joinCards<PublicCard>({ base, mine: slides, theirs: stored.slides })
       const saved = joined.map((edit) => ({ ...known(edit.id), ...edit }))
       const updatedAt = `${Number(stored.updatedAt) + 1}`
-      stored = { ...stored, updatedAt, slides: saved, brief: { ...brief, slideCount: saved.length } }
+      stored = {
+        ...stored,
+        updatedAt,
+        slides: saved,
+        brief: { ...brief, brand: service.brand, slideCount: saved.length },
+      }
     }
     if (address.pathname.endsWith('/card')) {
       const rewritten = stored.slides.map((each, at) => (at === index ? { ...each, title: 'New' } : each))
@@ -147,8 +153,9 @@ test('writing a card again leaves the others alone, also what is typed into them
   expect(session.getState().saving).toBe('saved')
 })
 
-test('a storyboard with a card less can be built as it is', async () => {
-  const { session, onBuild } = openStoryboard()
+test('a storyboard with a card less can be built as it is, also when its brand was renamed meanwhile', async () => {
+  const { service, session, onBuild } = openStoryboard()
+  service.brand = 'Loma'
   session.edit((cards) => cards.slice(1))
   await vi.runAllTimersAsync()
   expect(isBriefChanged(session.getState())).toBe(false)

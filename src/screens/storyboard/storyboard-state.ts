@@ -39,6 +39,7 @@ import {
   normalizeBrief,
   type StoryboardBrief,
   type StoryboardKind,
+  untypedIn,
 } from '../../models/storyboard/storyboard-brief.ts'
 import type { PublicCard, PublicStoryboard } from '../../models/storyboard/storyboard-cards.ts'
 
@@ -149,7 +150,7 @@ export function createStoryboardSession({
   const takesAdded = record !== null && kind === 'create'
   let state: StoryboardState = {
     brief: kept
-      ? { ...kept.brief, slideCount: brief.slideCount }
+      ? { ...kept.brief, ...untypedIn(brief) }
       : takesAdded || !record
         ? normalizeBrief(unplannedBrief(brief), kind)
         : { ...brief },
@@ -197,8 +198,7 @@ export function createStoryboardSession({
       const before = known.get(card.id)
       return before && deepEqual(before, card) ? before : card
     })
-    // The service counts the cards: a removed one is no change of the brief.
-    const brief = { ...state.brief, slideCount: stored.brief.slideCount }
+    const brief = { ...state.brief, ...untypedIn(stored.brief) }
     update({ record: stored, brief, cards })
   }
 
