@@ -55,7 +55,7 @@ export function createCreationRoutes(options: CreationRoutesOptions): RouteHandl
     return job && belongsToWorkspace(job, workspaceId) ? job : null
   }
 
-  function stop(jobId: unknown, workspaceId: string): CreationJob {
+  function stop({ jobId, ageMs }: JsonRecord, workspaceId: string): CreationJob {
     if (typeof jobId !== 'string' || !/^[\w-]{1,80}$/.test(jobId)) throw new AppError('Ungültiger Auftrag.')
     const job = findJob(jobId, workspaceId)
     if (!job) throw new AppError('Entwurfsauftrag nicht gefunden.', { status: 404 })
@@ -64,6 +64,10 @@ export function createCreationRoutes(options: CreationRoutesOptions): RouteHandl
       throw new AppError('Dieser Auftrag ist bereits beendet.', { status: 409 })
     }
     const now = records.now()
+    // A phone that was away brings its stop late. Whoever has continued since wants the slideshow.
+    if (Number(ageMs) > 0 && Date.parse(now) - Number(ageMs) < Date.parse(textForm(job.startedAt))) {
+      throw new AppError('Dieser Auftrag ist bereits beendet.', { status: 409 })
+    }
     const stopped = store.transaction(() => {
       for (const capture of store.list<JsonRecord & { id: string }>('job')) {
         const isOpen = ['pending', 'running', 'paused'].includes(textForm(capture.status))
@@ -189,7 +193,7 @@ export function createCreationRoutes(options: CreationRoutesOptions): RouteHandl
     const workspace = brands.workspaceFor(workspaceFromRequest(request, input))
     if (input.action === 'cancel') {
       const wasStopped = findJob(input.jobId, workspace.id)?.status === 'cancelled'
-      const stopped = stop(input.jobId, workspace.id)
+      const stopped = stop(input, workspace.id)
       const message = wasStopped ? 'Erstellung bereits gestoppt.' : stoppedText
       json(response, 200, { job: publicAdaptation(stopped), variants: variantsOf(stopped), message })
       return true

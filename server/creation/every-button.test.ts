@@ -279,6 +279,17 @@ test('a slideshow that waits for another one can be stopped', async () => {
   await patient.stop(first.id)
 })
 
+test('a stop that a phone could only deliver later does not end what was continued since', async () => {
+  const { id } = await reach({ state: 'stopped', hangs: [3, 4], meanwhile: stop, offers: [] })
+  await ask(patient, '/api/public-adapt', { jobId: id })
+  const body = { action: 'cancel', jobId: id, ageMs: 3_600_000 }
+  const headers = { Origin: patient.service.url }
+  expect(await patient.service.request('/api/public-adapt', { body, headers })).toMatchObject({ status: 409 })
+  expect((await patient.progressOf(id)).job.status).not.toBe('cancelled')
+  await ask(patient, '/api/public-adapt', { ...body, ageMs: 0 })
+  expect((await patient.progressOf(id)).job.status).toBe('cancelled')
+})
+
 test.each(['after its creation was stopped', 'after that went on with the earlier ones'])(
   'a storyboard that is built again, with other words, pays only for pictures that it lacks: %s',
   async (since) => {

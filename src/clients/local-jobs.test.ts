@@ -230,11 +230,14 @@ test('a stop that the service never heard of outlasts the window and its brand',
   const end = next.open()
   requests = []
   const stops = () => requests.filter(({ body }) => body !== null)
+  const hourMs = 3_600_000
+  vi.setSystemTime(Date.now() + hourMs)
   for (let greeting = 0; greeting < 2; greeting++) {
     stream.dispatchEvent(new MessageEvent('hello', { data: '{}' }))
     await vi.advanceTimersByTimeAsync(0)
   }
-  expect(stops()).toMatchObject([{ brand: 'main', body: { action: 'cancel', jobId: 'j1' } }])
+  // Somebody may have continued it since.
+  expect(stops()).toMatchObject([{ brand: 'main', body: { action: 'cancel', jobId: 'j1', ageMs: hourMs } }])
   end()
   setActiveWorkspace(null)
 })

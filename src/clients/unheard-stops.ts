@@ -11,16 +11,22 @@ export interface UnheardStop extends JsonRecord {
   body: JsonRecord
 }
 
+/** Each says how long ago it was pressed: its work may have been continued since, on another device. */
 export function unheardStops(): UnheardStop[] {
   try {
-    return recordsOf(JSON.parse(localStorage.getItem(KEY) ?? '[]')) as UnheardStop[]
+    const stops = recordsOf(JSON.parse(localStorage.getItem(KEY) ?? '[]')) as UnheardStop[]
+    return stops.map((stop) => ({ ...stop, body: { ...stop.body, ageMs: ageOf(stop) } }))
   } catch {
     return []
   }
 }
 
+const ageOf = ({ pressedAt }: UnheardStop) => Date.now() - (Number(pressedAt) || Date.now())
+
 export function keepStop(stop: UnheardStop): void {
-  write([...without(stop.jobId), stop])
+  // One that is repeated stays as old as it is.
+  const pressedAt = Date.now() - (Number(stop.body.ageMs) || 0)
+  write([...without(stop.jobId), { ...stop, pressedAt }])
 }
 
 /** It was heard, or its work shall go on after all. */
