@@ -8,7 +8,7 @@ import {
   invalidatePublicationHistory,
   usePublicationHistory,
 } from '../../clients/publication-history-client.ts'
-import { saveProject } from '../../clients/video-studio-client.ts'
+import { loadProject, saveProject } from '../../clients/video-studio-client.ts'
 import { useToastStack } from '../../kit/toast-stack.ts'
 import { setCurrentLocale } from '../../locales/translate.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
@@ -277,6 +277,7 @@ interface FilmState {
   post: readonly string[]
 }
 
+/** One reel goes through them all. */
 const filmStates: FilmState[] = [
   { film: 'was never made', studio: [], editor: [], post: [MOVE, LIFT] },
   {
@@ -294,16 +295,19 @@ const filmStates: FilmState[] = [
     post: [REVIEW, LIFT],
   },
   {
-    film: 'has its slides in another order since',
-    since: (draft) => ask('drafts', { ...draft, slides: draft.slides.toReversed() }),
-    studio: [EARLIER],
+    film: 'got a recording since that is lost',
+    since: (draft) => saveFilm(draft, ({ audio }) => ({ audio: { ...audio, voiceOver: LOST } })),
+    studio: [LOST_VOICE, EARLIER],
     editor: [EARLIER],
     post: [REVIEW, LIFT],
   },
   {
-    film: 'got a recording since that is lost',
-    since: (draft) => saveFilm(draft, ({ audio }) => ({ audio: { ...audio, voiceOver: LOST } })),
-    studio: [LOST_VOICE, EARLIER],
+    film: 'has other texts on its slides since',
+    async since(draft) {
+      await saveFilm(draft)
+      await ask('drafts', { ...draft, slides: draft.slides.map((slide) => ({ ...slide, title: 'Neu' })) })
+    },
+    studio: [EARLIER],
     editor: [EARLIER],
     post: [REVIEW, LIFT],
   },
@@ -321,7 +325,11 @@ async function saveFilm(
 ) {
   const own = projectFromSlides(slides)
   const music = { trackId: 'late-coffee', excerptStartMs: 0 }
-  await saveProject(id, { ...own, audio: { ...own.audio, music }, ...change(own) }, 0)
+  await saveProject(
+    id,
+    { ...own, audio: { ...own.audio, music }, ...change(own) },
+    (await loadProject(id))?.revision ?? 0,
+  )
 }
 
 function Pages({ draft, onReview }: { draft: Draft; onReview: (page: string) => void }) {
@@ -366,10 +374,13 @@ function Pages({ draft, onReview }: { draft: Draft; onReview: (page: string) => 
   )
 }
 
+let planned: Promise<unknown> | undefined
+
 test.for(filmStates)('a planned reel whose film $film', async ({ since, studio, editor, post }) => {
-  const { id } = await ask(`drafts/${await commands.filmService('planReel')}`)
-  await since?.(await ask(`drafts/${id}`))
-  const draft = await ask(`drafts/${id}`)
+  planned ??= commands.filmService('planReel')
+  const path = `drafts/${await planned}`
+  await since?.(await ask(path))
+  const draft = await ask(path)
   invalidatePublicationHistory()
   const reviewed: string[] = []
   await render(<Pages draft={draft} onReview={(page) => reviewed.push(page)} />)
