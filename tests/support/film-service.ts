@@ -25,6 +25,19 @@ async function open(data?: string): Promise<void> {
   serveToPages(service)
 }
 
+/** A slideshow whose reel is planned for tomorrow, made of its slides. Answers its id. */
+async function planReel(): Promise<string> {
+  // Whoever only starts the tests needs none of it.
+  const { aDraft, aReviewedRequest } = await import('./publishing.ts')
+  const ask = async (path: string, body: object) => (await service.request(`/api/${path}`, { body })).body
+  const { id: draftId } = await ask('drafts', aDraft({ id: crypto.randomUUID() }))
+  const wish = { draftId, channels: ['instagram'], instagramMediaType: 'reel' }
+  const { id: publicationId, reviewToken } = await ask('publications', await aReviewedRequest(wish))
+  const slotAt = new Date(Date.now() + 86_400_000).toISOString()
+  await ask('schedule/jobs', { publicationId, reviewToken, slotAt, idempotencyKey: `plan-${publicationId}` })
+  return draftId
+}
+
 /** What browser tests do to a service that makes films, and to what it needs for them. */
 const steps = {
   async start() {
@@ -50,6 +63,7 @@ const steps = {
   },
   hangFfmpeg: () => writeFile(join(tools, 'hangs'), ''),
   removeFfmpeg: () => rm(join(tools, 'ffmpeg')),
+  planReel,
   /** Answers whether it could. */
   async fillDisk() {
     if (!canMount) return false

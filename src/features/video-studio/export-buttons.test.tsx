@@ -4,9 +4,21 @@ import { commands, page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import type { filmService } from '../../../tests/support/film-service.ts'
 import { aSlide, aVideo } from '../../../tests/support/video-projects.ts'
+import {
+  invalidatePublicationHistory,
+  usePublicationHistory,
+} from '../../clients/publication-history-client.ts'
+import { loadProject, saveProject } from '../../clients/video-studio-client.ts'
+import { useToastStack } from '../../kit/toast-stack.ts'
 import { setCurrentLocale } from '../../locales/translate.ts'
+import type { Draft } from '../../models/drafts/draft-types.ts'
+import { projectFromSlides } from '../../models/video/project-reconcile.ts'
+import type { VideoProject } from '../../models/video/video-project.ts'
 import type { SlideLook } from '../../render/video/slide-assets.ts'
+import { PostStepButtons } from '../publications/PostStepButtons.tsx'
+import { useEditedPlan } from '../publishing/use-edited-plan.ts'
 import { ExportButton } from './ExportButton.tsx'
+import { VideoStudioPage } from './VideoStudioPage.tsx'
 
 declare module 'vitest/browser' {
   interface BrowserCommands {
@@ -246,4 +258,143 @@ test('a video is made though nobody sees its window, where pictures wait', async
   await openStudio('unseen')
   await press(START)
   await reads('Video fertig')
+})
+
+const REVIEW = 'Neue Version prüfen'
+const MOVE = 'Nächster freier Termin'
+const LIFT = 'Termin aufheben'
+const EARLIER = `Dein geplanter Beitrag zeigt noch die frühere Version. So geht er nicht raus.${REVIEW}`
+const LOST_VOICE =
+  'Die Datei deiner Aufnahme ist nicht mehr da. Lade sie noch einmal hoch oder entferne sie.Zur Aufnahme'
+
+interface FilmState {
+  film: string
+  /** What has happened since its reel was planned. */
+  since?: (draft: Draft) => Promise<unknown>
+  /** What each page says of it, with the button that helps. */
+  studio: readonly string[]
+  editor: readonly string[]
+  post: readonly string[]
+}
+
+/** One reel goes through them all. */
+const filmStates: FilmState[] = [
+  { film: 'was never made', studio: [], editor: [], post: [MOVE, LIFT] },
+  {
+    film: 'was only looked at',
+    since: (draft) => saveFilm(draft),
+    studio: [],
+    editor: [],
+    post: [MOVE, LIFT],
+  },
+  {
+    film: 'was changed since',
+    since: (draft) => saveFilm(draft, ({ fades }) => ({ fades: { ...fades, videoOutMs: 1000 } })),
+    studio: [EARLIER],
+    editor: [EARLIER],
+    post: [REVIEW, LIFT],
+  },
+  {
+    film: 'got a recording since that is lost',
+    since: (draft) => saveFilm(draft, ({ audio }) => ({ audio: { ...audio, voiceOver: LOST } })),
+    studio: [LOST_VOICE, EARLIER],
+    editor: [EARLIER],
+    post: [REVIEW, LIFT],
+  },
+  {
+    film: 'has other texts on its slides since',
+    async since(draft) {
+      await saveFilm(draft)
+      await ask('drafts', { ...draft, slides: draft.slides.map((slide) => ({ ...slide, title: 'Neu' })) })
+    },
+    studio: [EARLIER],
+    editor: [EARLIER],
+    post: [REVIEW, LIFT],
+  },
+]
+
+async function ask(path: string, body?: object) {
+  const headers = { 'Content-Type': 'application/json' }
+  const answer = await fetch(`/api/${path}`, body && { method: 'POST', body: JSON.stringify(body), headers })
+  expect(answer.ok, path).toBe(true)
+  return answer.json()
+}
+async function saveFilm(
+  { id, slides }: Draft,
+  change: (film: VideoProject) => Partial<VideoProject> = () => ({}),
+) {
+  const own = projectFromSlides(slides)
+  const music = { trackId: 'late-coffee', excerptStartMs: 0 }
+  await saveProject(
+    id,
+    { ...own, audio: { ...own.audio, music }, ...change(own) },
+    (await loadProject(id))?.revision ?? 0,
+  )
+}
+
+function Pages({ draft, onReview }: { draft: Draft; onReview: (page: string) => void }) {
+  const { id, slides, theme, brand, image, language } = draft
+  const { publications } = usePublicationHistory()
+  const post = publications.find(({ draftId }) => draftId === id)
+  useEditedPlan({
+    draftId: id,
+    dirty: false,
+    isCovered: false,
+    panelRequest: 0,
+    onReview: () => onReview('editor'),
+  })
+  const toasts = useToastStack(false)
+  return (
+    <>
+      <VideoStudioPage
+        title=""
+        draftId={id}
+        look={{ slides, theme, brand, image, language } as never}
+        setSlides={() => {}}
+        setTimes={() => {}}
+        saveDraft={() => {}}
+        music={null}
+        isMusicReady
+        musicLibrary={() => null}
+        onBack={() => {}}
+        onReview={() => onReview('studio')}
+      />
+      <ul data-page="editor">
+        {toasts.map(({ id, message, action }) => (
+          <li key={id}>
+            {message}
+            <button type="button" onClick={action?.onClick}>
+              {action?.label}
+            </button>
+          </li>
+        ))}
+      </ul>
+      <div data-page="post">{post && <PostStepButtons post={post} onRenew={() => onReview('post')} />}</div>
+    </>
+  )
+}
+
+let planned: Promise<unknown> | undefined
+
+test.for(filmStates)('a planned reel whose film $film', async ({ since, studio, editor, post }) => {
+  planned ??= commands.filmService('planReel')
+  const path = `drafts/${await planned}`
+  await since?.(await ask(path))
+  const draft = await ask(path)
+  invalidatePublicationHistory()
+  const reviewed: string[] = []
+  await render(<Pages draft={draft} onReview={(page) => reviewed.push(page)} />)
+  const textsOf = (parts: string) => Array.from(document.querySelectorAll(parts), (part) => part.textContent)
+  const said = () => ({
+    studio: textsOf('.video-readability'),
+    editor: textsOf('[data-page="editor"] > li'),
+    post: textsOf('[data-page="post"] button'),
+  })
+  await expect.poll(said).toEqual({ studio, editor, post })
+
+  for (const button of page.getByText(REVIEW, { exact: true }).elements()) (button as HTMLElement).click()
+  expect(reviewed).toEqual(studio.includes(EARLIER) ? ['studio', 'editor', 'post'] : [])
+  if (!studio.includes(LOST_VOICE)) return
+  await press('Zur Aufnahme')
+  await reads('Voice-over fehlt.')
 })
