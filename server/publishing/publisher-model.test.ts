@@ -1,7 +1,26 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { messageOf } from '../../src/models/core/app-error.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import { PublisherWorld } from '../../tests/support/publisher-world.ts'
 import { aReviewedRequest, openPublishingRoom, type PublishingRoom } from '../../tests/support/publishing.ts'
+
+// Two locks keep slides that are out from being sent again: the table of steps, and the claim. Here the claim has to hold
+// alone, or nobody would notice that it doesn't.
+vi.mock('./post-admission.ts', async (original) => {
+  const { createAdmission } = await original<typeof import('./post-admission.ts')>()
+  const withoutFirstLock: typeof createAdmission = (parts) => {
+    const offered = createAdmission(parts)
+    return (step, run) => (id, input) => {
+      try {
+        return offered(step, run)(id, input)
+      } catch (error) {
+        if (step !== 'send' || !messageOf(error).endsWith('Kein doppelter Versand.')) throw error
+        return run(id, input ?? {})
+      }
+    }
+  }
+  return { createAdmission: withoutFirstLock }
+})
 
 /** `PUBLISHER_RUNS=1000` for a thorough look, `PUBLISHER_SEED=7` to see one run again, both to look further on. */
 const { PUBLISHER_SEED, PUBLISHER_RUNS = PUBLISHER_SEED ? '1' : '25' } = process.env

@@ -116,6 +116,14 @@ interface Short extends Pick<Post, 'from' | 'slides' | 'postedAt'> {
   id: string
 }
 
+/** A button that another window or a phone still shows, with the posts that it knew of then. */
+interface OldButton {
+  publication: Listed
+  step: 'send' | 'continue' | 'again'
+  channel: SlideshowChannelId
+  posts: readonly Listed[]
+}
+
 interface OutboxEvent {
   id: string
   body: JsonRecord
@@ -175,6 +183,7 @@ export class PublisherWorld {
   private readonly confirmed = new Set<string>()
   /** Requests that a slow network still carries. */
   private readonly delayed: (() => unknown)[] = []
+  private readonly oldButtons: OldButton[] = []
   private captions = 0
   private version = 0
   /** Counts the edits. */
@@ -467,6 +476,7 @@ export class PublisherWorld {
 
   /** A second window or a phone, in which the person edits, or presses something that is offered. */
   private async meddle(): Promise<void> {
+    if (this.chance(0.1)) return this.pressOldButton()
     const publication = this.pick(await this.listed())
     if (!publication) return
     const door: Door = this.chance(0.5) ? 'phone' : 'computer'
@@ -506,6 +516,35 @@ export class PublisherWorld {
     this.say(`  ~ another ${door === 'phone' ? 'phone' : 'window'}: ${step} ${publication.id.slice(0, 4)}`)
     if (step === 'prepare') await this.prepare({ door })
     else await this.takeOffered(publication, step, { door })
+  }
+
+  /** Another window has the same slides ready, too, and asks whether to send them. */
+  private async prepareBeside(channel: SlideshowChannelId): Promise<void> {
+    const { ok, body } = await this.prepare({ channels: [channel] })
+    const posts = await this.listed()
+    const publication = ok && posts.find(({ id }) => id === body.id)
+    if (!publication || !channelSteps(publication, channel).includes('send')) return
+    this.say(`  ~ another window has ${publication.id.slice(0, 4)} ready for ${channel}`)
+    this.oldButtons.push({ publication, step: 'send', channel, posts })
+  }
+
+  /** Somebody comes back to a page that they had left open. Whatever went out since, it must not go out twice. */
+  private async pressOldButton(): Promise<void> {
+    if (this.isSending) return
+    const [button] = this.oldButtons.splice(Math.floor(this.random() * this.oldButtons.length), 1)
+    if (!button) return
+    const { publication, step, channel, posts } = button
+    const door: Door = this.chance(0.5) ? 'phone' : 'computer'
+    this.say(`  ~ an old page on the ${door}: ${step} ${publication.id.slice(0, 4)} for ${channel}`)
+    if (step === 'send' && door === 'computer') {
+      await this.publish(publication)
+      return
+    }
+    const { ok, body } = await this.take(publication, step, { door, channel, posts })
+    if (!ok || door === 'phone') return
+    // The page sends at once what it has got ready.
+    const prepared = (await this.listed()).find(({ id }) => id === body.id)
+    if (prepared && postSteps(prepared).includes('send')) await this.publish(prepared)
   }
 
   /** One slideshow, at a time of its own on each account of a channel. An automation may have planned one of them. */
@@ -598,7 +637,14 @@ export class PublisherWorld {
       door = 'computer',
       channel,
       automationRunId,
-    }: { door?: Door; channel?: SlideshowChannelId; automationRunId?: string } = {},
+      posts,
+    }: {
+      door?: Door
+      channel?: SlideshowChannelId
+      automationRunId?: string
+      /** What the page knows; without it, all that there is. */
+      posts?: readonly Listed[]
+    } = {},
   ): Promise<Answer> {
     const { id, fingerprint, planned } = publication
     const own = `publications/${id}`
@@ -649,7 +695,7 @@ export class PublisherWorld {
             fingerprint,
             requestId,
             channels,
-            knownUntil: newsUntil(await this.listed()),
+            knownUntil: newsUntil(posts ?? (await this.listed())),
             confirm: CONFIRMATIONS.republish,
             contentReviewed: true,
           }
@@ -1091,7 +1137,9 @@ export class PublisherWorld {
     for (const { id, republishOf } of publications) if (republishOf) this.editions.set(id, this.editionOf(id))
     for (const { id, republishOf, startedAt } of publications) {
       const isReviewed = id === answer.body.id || (!this.editions.has(id) && !startedAt && !republishOf)
-      if (isReviewed && this.isPresent(id)) this.editions.set(id, this.edition)
+      // Whoever goes back to slides that are out is led to their post, and nothing is sent since.
+      const isOut = this.posts.some(({ from }) => from === id)
+      if (isReviewed && !isOut && this.isPresent(id)) this.editions.set(id, this.edition)
     }
     return answer
   }
@@ -1190,9 +1238,14 @@ export class PublisherWorld {
       const report = { platform: channel, fingerprint, confirm: CONFIRMATIONS.postedByHand }
       if (await this.press(() => this.publisher.reportManual(id, report))) return
     }
+    const leaveOpen = (publication: Listed, step: OldButton['step']) => {
+      if (this.chance(0.5)) this.oldButtons.push({ publication, step, channel, posts: publications })
+    }
     for (const publication of publications) {
-      const isOffered = channelSteps(publication, channel).includes('send')
-      if (isOffered && (await this.publish(publication))) return
+      if (!channelSteps(publication, channel).includes('send')) continue
+      leaveOpen(publication, 'send')
+      if (this.chance(0.2)) await this.prepareBeside(channel)
+      if (await this.publish(publication)) return
     }
     for (const publication of publications) {
       const { id, status, fingerprint } = publication
@@ -1211,6 +1264,7 @@ export class PublisherWorld {
       // Its Short may still be on its way.
       if (isOpen && !post && offered.includes('again') && postSteps(publication).includes('again')) {
         this.say(`${channel}: nothing there, post ${id.slice(0, 4)} again`)
+        leaveOpen(publication, 'again')
         if (await this.takeOffered(publication, 'again', { channel })) return
       }
       if (offered.includes('reconnect') && !this.isSignedIn(publication.id, channel)) {
@@ -1219,6 +1273,7 @@ export class PublisherWorld {
       }
       if (offered.includes('continue')) {
         this.say(`${channel}: go on with ${id.slice(0, 4)}`)
+        leaveOpen(publication, 'continue')
         if (await this.takeOffered(publication, 'continue', { channel })) return
       }
     }
@@ -1288,12 +1343,18 @@ export class PublisherWorld {
       const channel = this.pick(open())
       if (channel === 'youtube') await this.nextShort()
       else if (channel) await this.next(channel)
+      if (this.chance(0.3)) await this.pressOldButton()
       this.assertHonest()
       await this.wait()
       this.assertHonest()
       if (open().length === 0 && this.chance(0.4)) await this.deletePost()
     }
     if (open().length) throw new Error(`no way on for ${open().join(' and ')}`)
+    for (let press = 0; press < 2 && this.oldButtons.length > 0; press += 1) {
+      await this.pressOldButton()
+      await this.wait()
+      this.assertHonest()
+    }
     // What is planned for other accounts still goes out.
     for (let round = 0; round < 3 && this.plans.size > 0; round += 1) {
       await this.wait()
