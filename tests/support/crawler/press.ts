@@ -32,8 +32,8 @@ export const isBackground = (request: string): boolean =>
     request,
   )
 
-/** Pages also read these lists by themselves, so that asking for them alone is no answer to a press. */
-const isReading = (request: string): boolean => /^GET \/api\/(public-adapt|publications)$/.test(request)
+/** Pages also read by themselves, a phone through its computer, so that asking alone is no answer to a press. */
+const isReading = (request: string): boolean => /^GET |preflight|"method":"(list|inspect|get)/i.test(request)
 
 /** Presses a control of an open page and waits for what comes of it; undefined when it is gone. */
 export async function press(visit: Visit, control: Control, clicks = 1): Promise<Pressed | undefined> {
@@ -70,7 +70,9 @@ export async function press(visit: Visit, control: Control, clicks = 1): Promise
       await pause(50)
       continue
     }
-    const isComing = unanswered().length > 0 || seen.isLoading
+    // Told of later, it would pass for the answer to the next press.
+    const isOpening = seen.opensWindow && !signs.includes('popup')
+    const isComing = unanswered().length > 0 || seen.isLoading || isOpening
     // Something that moves all the time is waited for less long than an answer.
     const isMoving = seen.stillForMs < STILL_MS && tookMs < 1700
     if (!(isComing || isMoving) || tookMs > ANSWERED_WITHIN_MS) break
