@@ -157,7 +157,7 @@ const PHONE_PAGES: Record<string, string[][]> = {
     ['Weitere Aktionen', 'Creator-Übersicht', 'Zurück zu Entdecken'],
     ['Eigene Version'],
   ],
-  resources: [['Things I learned too late'], ['Bildsammlungen']],
+  resources: [['Things I learned too late'], ['Bildsammlungen', 'Tea houses']],
   library: [['Weitere Entwurfsaktionen', 'In den Papierkorb'], ['Papierkorb']],
   plan: [['Beitrag planen'], ['Bearbeiten'], ['Neu planen']],
   results: [['Why water tastes better']],
@@ -165,7 +165,7 @@ const PHONE_PAGES: Record<string, string[][]> = {
   'published-library': [['Weitere Aktionen für', 'In den Papierkorb'], ['Details']],
   studio: [
     ['Vorschau öffnen'],
-    ['Posten …'],
+    ['Posten …', 'Neuen Beitrag mit'],
     ['Zuschneiden'],
     ['Text bearbeiten'],
     ['Bild bearbeiten'],
@@ -272,6 +272,8 @@ async function walk(
   let address = service.url
   if (onPhone) {
     await openComputer(await newProfile(), service)
+    if (routes.includes('resources'))
+      await service.request('/api/collections', { body: { name: 'Tea houses' } })
     address = (await pairPhone(profile, service)).url
   }
   if (inProgram) {
