@@ -1,4 +1,3 @@
-import { setTimeout as pause } from 'node:timers/promises'
 import type { Browser } from 'playwright'
 import type { DemoCopies } from '../../tests/support/crawler/demo-copies.ts'
 import type { OwnContent } from '../../tests/support/crawler/own-content.ts'
@@ -72,8 +71,11 @@ export async function work(crawl: Crawl, screens: readonly Screen[]): Promise<vo
   async function pressOne(task: Task, tasks: Tasks): Promise<void> {
     const visit = room.visit!
     const control = task.control!
-    // Right after the way to it, it would pass for a double click.
-    if (task.isDoubtful) await pause(500)
+    // Right after the way to it, it would pass for a double click, and what a new window still shows for its answer.
+    if (task.isDoubtful && (await ask(visit.page, 'choose', control))) {
+      await ask(visit.page, 'aim')
+      await ask(visit.page, 'untilStill', 1000, 4000)
+    }
     const pressed = await press(visit, control, crawl.clicks)
     if (!pressed) {
       if (!tasks.again(task)) tasks.lose(task, control.key)

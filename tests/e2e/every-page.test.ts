@@ -157,7 +157,7 @@ const PHONE_PAGES: Record<string, string[][]> = {
     ['Weitere Aktionen', 'Creator-Übersicht', 'Zurück zu Entdecken'],
     ['Eigene Version'],
   ],
-  resources: [['Things I learned too late'], ['Bildsammlungen']],
+  resources: [['Things I learned too late'], ['Bildsammlungen', 'Tea houses']],
   library: [['Weitere Entwurfsaktionen', 'In den Papierkorb'], ['Papierkorb']],
   plan: [['Beitrag planen'], ['Bearbeiten'], ['Neu planen']],
   results: [['Why water tastes better']],
@@ -165,7 +165,7 @@ const PHONE_PAGES: Record<string, string[][]> = {
   'published-library': [['Weitere Aktionen für', 'In den Papierkorb'], ['Details']],
   studio: [
     ['Vorschau öffnen'],
-    ['Posten …'],
+    ['Posten …', 'Neuen Beitrag mit'],
     ['Zuschneiden'],
     ['Text bearbeiten'],
     ['Bild bearbeiten'],
@@ -192,8 +192,9 @@ function menusOf(controls: readonly Control[]): Control[] {
 }
 
 /** Waits for a control whose name begins like this, also in a menu that switches it off at first. */
-async function findControl(visit: Visit, name: string, isFirst: boolean, menu?: Control): Promise<Control> {
+async function findControl(visit: Visit, way: readonly string[], menu?: Control): Promise<Control> {
   const { page } = visit
+  const name = way.at(-1)!
   let found: Control | undefined
   // What a menu switches off may wait for the service's next look at its automations, every half a minute.
   const timeout = menu ? 90_000 : 15_000
@@ -210,13 +211,13 @@ async function findControl(visit: Visit, name: string, isFirst: boolean, menu?: 
         if (menu) {
           await page.keyboard.press('Escape')
           await press(visit, menu)
-        } else if (isFirst && layers.length > 0) {
+        } else if (way.length === 1 && layers.length > 0) {
           // On a busy machine, what the last way opened may show only after it was left.
           await page.keyboard.press('Escape')
         }
         return `not on ${[hash, heading, ...layers].join(', ')}`
       },
-      { timeout, message: name },
+      { timeout, message: way.join(' → ') },
     )
     .toBe('there')
   return found!
@@ -246,17 +247,31 @@ interface Walk {
   inProgram?: boolean
 }
 
+/** Whether the last press still brings something new: a dialog may wait for the service. */
+async function showsMore({ page }: Visit): Promise<boolean> {
+  for (const until = Date.now() + 8000; Date.now() < until; await ask(page, 'untilStill', 100, 300)) {
+    if ((await ask(page, 'freshTexts')).length > 0) return true
+  }
+  return false
+}
+
 /** Presses one control after the other, and returns what is surely wrong on the way. */
 async function faultsAlong(visit: Visit, way: readonly string[], locale: 'en' | 'de'): Promise<string[]> {
   const faults: string[] = []
   let menu: Control | undefined
   for (const [index, name] of way.entries()) {
-    const control = await findControl(visit, name, index === 0, menu)
+    const control = await findControl(visit, way.slice(0, index + 1), menu)
     menu = control.opensMenu ? control : undefined
     const pressed = await press(visit, control)
     const fresh = pressed?.fresh ?? []
     faults.push(...visit.errors, ...textFaults(fresh, locale, own).map(({ text }) => text))
     faults.push(...visit.refused.filter((reply) => fresh.length === 0 || isBarred(reply)))
+    const isDead = pressed?.isDead && control.kind === 'press' && !control.isChosen
+    const isClosed = /^(Close|Schließen)$/.test(name)
+    const shouldShow = isDead || (index === way.length - 1 && !isClosed)
+    if (shouldShow && fresh.length === 0 && !(await showsMore(visit))) {
+      return [...faults, `“${name}” opens nothing`]
+    }
   }
   return faults
 }
@@ -272,6 +287,8 @@ async function walk(
   let address = service.url
   if (onPhone) {
     await openComputer(await newProfile(), service)
+    if (routes.includes('resources'))
+      await service.request('/api/collections', { body: { name: 'Tea houses' } })
     address = (await pairPhone(profile, service)).url
   }
   if (inProgram) {

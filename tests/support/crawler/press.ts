@@ -21,6 +21,7 @@ export interface Pressed {
 }
 
 const NOTICED_WITHIN_MS = 2000
+const ASKED_WITHIN_MS = 250
 const ANSWERED_WITHIN_MS = 7000
 /** What is asked again and again is never quite finished, but none of it takes this long. */
 const LATE_MS = 6000
@@ -32,8 +33,8 @@ export const isBackground = (request: string): boolean =>
     request,
   )
 
-/** Pages also read these lists by themselves, so that asking for them alone is no answer to a press. */
-const isReading = (request: string): boolean => /^GET \/api\/(public-adapt|publications)$/.test(request)
+/** Pages also read by themselves, a phone through its computer: only what is asked at once answers a press. */
+const isReading = (request: string): boolean => /^GET |preflight|"method":"(list|inspect|get)/i.test(request)
 
 /** Presses a control of an open page and waits for what comes of it; undefined when it is gone. */
 export async function press(visit: Visit, control: Control, clicks = 1): Promise<Pressed | undefined> {
@@ -63,14 +64,17 @@ export async function press(visit: Visit, control: Control, clicks = 1): Promise
   const noticedWithinMs = control.kind === 'press' && !control.isChosen ? NOTICED_WITHIN_MS : 300
   for (;;) {
     const seen = await ask(page, 'signs')
-    const isAsked = asked.some((request) => !isBackground(request) && !isReading(request))
-    isDead &&= !seen.isNoticed && signs.length === 0 && !isAsked
     const tookMs = Date.now() - began
+    const isAtOnce = tookMs < ASKED_WITHIN_MS
+    const isAsked = asked.some((request) => !isBackground(request) && (isAtOnce || !isReading(request)))
+    isDead &&= !seen.isNoticed && signs.length === 0 && !isAsked
     if (isDead && !cover && tookMs < noticedWithinMs) {
       await pause(50)
       continue
     }
-    const isComing = unanswered().length > 0 || seen.isLoading
+    // Told of later, it would pass for the answer to the next press.
+    const isOpening = seen.opensWindow && !signs.includes('popup')
+    const isComing = unanswered().length > 0 || seen.isLoading || isOpening
     // Something that moves all the time is waited for less long than an answer.
     const isMoving = seen.stillForMs < STILL_MS && tookMs < 1700
     if (!(isComing || isMoving) || tookMs > ANSWERED_WITHIN_MS) break

@@ -21,11 +21,15 @@ const isOwnLook = ({ target, type, attributeName }: MutationRecord): boolean =>
   attributeName !== 'data-state' &&
   /^(class|style|data-|aria-describedby|tabindex)/.test(attributeName ?? '')
 
+/** Code and styles of other pages are fetched ahead, which nobody sees. */
+const isInHead = (node: Node): boolean => document.head.contains(node)
+
 function take(record: MutationRecord): void {
   const nodes = [...record.addedNodes, ...record.removedNodes]
   if (isTip(record.target) || (nodes.length > 0 && nodes.every(isTip))) return
   lastChange = performance.now()
-  if (!isOwnLook(record)) note(record.type, `${describe(record.target)} ${record.attributeName ?? ''}`)
+  if (!isOwnLook(record) && !isInHead(record.target))
+    note(record.type, `${describe(record.target)} ${record.attributeName ?? ''}`)
 }
 
 export function followChanges(): void {
@@ -63,12 +67,15 @@ export function followChanges(): void {
 
 export function watch(element: Element | null): void {
   // Nothing in the page tells of a letter or a page elsewhere, which other windows show.
-  changes = element?.matches('a[href^="mailto:"], a[target=_blank]') ? ['elsewhere'] : []
+  changes = element?.matches('a[href^="mailto:"]') ? ['letter'] : []
+  if (element?.matches('a[target=_blank]')) changes = ['open']
   pressed = element
   isWatching = true
 }
 
 export const changesSince = (): string[] => changes
+
+export const opensWindow = (): boolean => changes.some((change) => change.split(' ')[0] === 'open')
 
 export const stillForMs = (): number => performance.now() - lastChange
 

@@ -1,4 +1,4 @@
-import { changesSince, followChanges, stillForMs, untilStill, watch } from './changes.ts'
+import { changesSince, followChanges, opensWindow, stillForMs, untilStill, watch } from './changes.ts'
 import {
   type Control,
   findAgain,
@@ -40,6 +40,8 @@ interface Aim extends Point {
 export interface Signs {
   isNoticed: boolean
   isLoading: boolean
+  /** A window of its own, which the browser tells of a moment later. */
+  opensWindow: boolean
   stillForMs: number
 }
 
@@ -103,6 +105,7 @@ const program = {
   signs: (): Signs => ({
     isNoticed: changesSince().length > 0 || isOpen(),
     isLoading: isLoading(),
+    opensWindow: opensWindow(),
     stillForMs: stillForMs(),
   }),
   /** Whether a failure still stands there, as it does after the second try. */
