@@ -32,7 +32,7 @@ test('a post that is held up stays in the list of a brand whose automations make
   const items = feed({ ...Object.fromEntries(work), ...runs }, ({ id }) =>
     id === 'held' ? { key: 'Melde dich bei TikTok an.', values: { channel: 'TikTok' } } : null,
   )
-  expect(items).toHaveLength(24)
+  expect(items).toHaveLength(25)
   expect(items.at(-1)).toMatchObject({ objectId: 'held', unified: { state: 'needs-you' } })
 })
 

@@ -282,12 +282,9 @@ export function activityFeed(options: ActivityFeedOptions): ActivityItem[] {
 
 const isUnsettled = (status: StatusRecord) => activitySection(status) !== 'recent'
 
-/** Of many, news gives way to what goes on or waits for its owner: a post that is held up would miss its time unseen. */
-function firstOf<Item>(items: readonly Item[], most: number, isNeedy: (item: Item) => boolean): Item[] {
-  if (items.length <= most) return [...items]
-  const chosen = new Set([...new Set([...items.filter(isNeedy), ...items])].slice(0, most))
-  return items.filter((item) => chosen.has(item))
-}
+/** The newest, and beyond them what goes on or waits for its owner: a post that is held up would miss its time unseen. */
+const firstOf = <Item>(items: readonly Item[], most: number, isNeedy: (item: Item) => boolean): Item[] =>
+  items.filter((item, index) => index < most || isNeedy(item))
 
 /** Where slideshows are live on channels that the service itself posts to, by draft. Their cards say so. */
 export function liveElsewhere({
