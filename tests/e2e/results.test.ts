@@ -199,8 +199,13 @@ test('a channel is offered its own best time, also where another has better ones
   await page.route('**/api/results?*', async (route) => {
     const response = await route.fetch()
     const state = await response.json()
-    const { slots } = state.bestTimesByChannel.tiktok
-    await route.fulfill({ response, json: { ...state, bestTimes: { ...state.bestTimes, slots } } })
+    const { tiktok, instagram } = state.bestTimesByChannel
+    // The posts lie so many hours back. At some times of the day, its best time is one that it has already.
+    instagram.slots[0].hour = 7
+    await route.fulfill({
+      response,
+      json: { ...state, bestTimes: { ...state.bestTimes, slots: tiktok.slots } },
+    })
   })
   await page.getByRole('button', { name: 'Plan', exact: true }).click()
   await page.getByRole('button', { name: /^Instagram/ }).click()
