@@ -235,6 +235,8 @@ test('the newest open plan of the brand is offered again for a week, and later t
   expect(storyboards.latest('main', { choices })).toMatchObject({ id: older.id, brief: { brand: 'Loma' } })
   // Taken up again, it is offered with its way to discard it, for whoever wants a new one.
   expect(storyboards.latest('main')).toMatchObject({ id: older.id })
+  // A step back, nobody pays for another one.
+  expect(storyboards.latest('main', { choices })).toMatchObject({ id: older.id })
 })
 
 test('a version that waits for approval is found by its post, also once the language of that is known', async () => {

@@ -250,7 +250,9 @@ export function createStoryboards({
           (choices ? isAskedFor(storyboard, choices) : isOffered(storyboard)),
         waits,
       )
-      return found && !isOffered(found) ? save(found, {}) : found
+      if (!found || isOffered(found)) return found
+      // It may have been asked for with another idea. A step back, this one finds it again.
+      return save(found, { options: { ...found.options, asked: choices?.asked } })
     },
 
     followBrand({ id, ...before }, saved) {
