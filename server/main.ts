@@ -72,7 +72,7 @@ let sendsLook: NodeJS.Timeout | undefined
 
 /** What closing the program would end: slideshows in the making, and posts on their way, by their brands. */
 function openWork() {
-  const sends = [...domains.publishing.sendingBrands(), ...domains.youtube.uploadingBrands()]
+  const sends = [...domains.publishing.sendingBrands(), ...domains.youtube.sendingBrands()]
   // Whoever was told so hears of the end, even of a post that left no record.
   if (sends.length > 0) sendsLook ??= setInterval(lookWhetherSent, 1000).unref()
   return { creates: making > 0 || domains.stickers.busy() || creationBusy() !== null, sends }

@@ -90,7 +90,7 @@ export function createYoutube({ core, workspaceFor, licensedMusic, ...options }:
     renderedVideo: workflow.renderedVideo,
     isGone: workflow.isGone,
     /** Whose Shorts are on their way. */
-    uploadingBrands: workflow.uploadingBrands,
+    sendingBrands: workflow.sendingBrands,
     isSignedOut: accounts.isSignedOut,
     isExchanged: accounts.isExchanged,
     startWaiting: (publicationId: string, input: JsonRecord) =>

@@ -80,6 +80,23 @@ test('a Short alone waits for its user, goes out once, and is read back until it
   expect(() => release(room, { ...publication, fingerprint: 'earlier' })).toThrow('gehört nicht zu dieser')
 })
 
+test('a Short holds the program open before its upload, until it is stopped', async () => {
+  const room = await openRoom()
+  const publication = room.publication()
+  await room.workflow.enqueue(publication.id)
+  const seen = [room.workflow.sendingBrands()]
+  // The sign-in is looked at before the video is made.
+  youtube.treatment.mood = ({ name }) => {
+    if (!name.endsWith('/channels')) return
+    seen.push(room.workflow.sendingBrands())
+    room.store.put('publication', { ...publication, cancelledAt: new Date().toISOString() })
+    seen.push(room.workflow.sendingBrands())
+  }
+  release(room, publication)
+  await expect.poll(() => statusOf(room, publication)).toBe('rendered-waiting-social')
+  expect(seen).toEqual([[], ['main'], []])
+})
+
 test('damaged records stop every Short, and lists go on showing what they held', async () => {
   const room = await openRoom()
   const publication = room.publication()

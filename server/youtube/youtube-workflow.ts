@@ -382,10 +382,11 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
     isGone,
     /** Asked until the last moment before a Short is public. */
     isStopped: (publicationId: string) => hasStopped(records.find(publicationId)),
-    uploadingBrands: () =>
+    /** Closing the program would end these, whether their video is being made or uploaded. */
+    sendingBrands: () =>
       [...inProcess].flatMap((id) => {
-        const { status, workspaceId = LEGACY_WORKSPACE_ID } = records.find(id) ?? {}
-        return status === 'uploading' ? [workspaceId] : []
+        const record = records.find(id)
+        return record && !isCancelled(record) ? [record.workspaceId ?? LEGACY_WORKSPACE_ID] : []
       }),
     enqueue: (publicationId: string) => inTurn(() => enqueue(publicationId)),
     purge: (ids: readonly string[], workspaceId: string, steps: PurgeSteps = {}) =>
