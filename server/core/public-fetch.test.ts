@@ -1,5 +1,6 @@
 import { createServer, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { brotliCompressSync, gzipSync } from 'node:zlib'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { requestPinned } from './pinned-request.ts'
 import { createPublicFetch, type FetchLimits, websiteAddress } from './public-fetch.ts'
@@ -67,6 +68,17 @@ test('a page is read from the address that was checked, through three redirects 
   await expect(fetchPublic('https://tea.com/4', limits)).rejects.toMatchObject({ code: 'redirects' })
 })
 
+const packed = (encoding: string, body: Buffer) => (_path: string, response: ServerResponse) =>
+  response.writeHead(200, { 'Content-Type': 'text/html', 'Content-Encoding': encoding }).end(body)
+
+test.each([
+  ['gzip', gzipSync],
+  ['br', brotliCompressSync],
+] as const)('a site that sends %s to everybody is read all the same', async (encoding, pack) => {
+  answer = packed(encoding, pack('Tee'))
+  expect((await fetchPublic('https://tea.com', limits)).bytes.toString()).toBe('Tee')
+})
+
 for (const hidden of ['10.0.0.5', '127.0.0.1', '172.31.255.255', '100.64.0.1', '192.0.2.10', '239.1.1.1']) {
   test(`a name that also leads to ${hidden} is never asked`, async () => {
     addresses = ['93.184.216.34', hidden]
@@ -95,6 +107,8 @@ const refused: [string, string, typeof answer][] = [
       response.writeHead(200, { 'Content-Type': 'text/html' }).write('x'.repeat(1001))
     },
   ],
+  ['a page that is far larger than it arrives', 'too-large', packed('gzip', gzipSync('x'.repeat(1001)))],
+  ['a page that is damaged', 'unreachable', packed('gzip', Buffer.from('Tee'))],
   ['a page that never comes', 'unreachable', () => {}],
   [
     'a page that stops half way',

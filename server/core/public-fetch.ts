@@ -2,6 +2,8 @@ import type { LookupAddress } from 'node:dns'
 import { lookup } from 'node:dns/promises'
 import type { IncomingMessage } from 'node:http'
 import { BlockList, isIP, isIPv4 } from 'node:net'
+import { pipeline } from 'node:stream'
+import { createBrotliDecompress, createUnzip } from 'node:zlib'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { requestPinned } from './pinned-request.ts'
 import { readUpTo } from './read-up-to.ts'
@@ -114,7 +116,6 @@ export function createPublicFetch({
     const headers = {
       'User-Agent': 'VazuvedResearch/1.0 product-brief reader',
       Accept: accept,
-      // So that the limit counts what arrives.
       'Accept-Encoding': 'identity',
     }
     return request(url, [first], { signal: AbortSignal.timeout(timeoutMs), headers }).catch((cause) => {
@@ -144,9 +145,16 @@ export function createPublicFetch({
   }
 }
 
+/** Sites that only store their pages compressed send them so to everybody. */
+function unpacked(response: IncomingMessage): AsyncIterable<Uint8Array> {
+  const encoding = response.headers['content-encoding'] ?? ''
+  if (/^(?:gzip|deflate)$/i.test(encoding)) return pipeline(response, createUnzip(), () => {})
+  return /^br$/i.test(encoding) ? pipeline(response, createBrotliDecompress(), () => {}) : response
+}
+
 async function readBytes(response: IncomingMessage, maxBytes: number): Promise<Buffer> {
   if (Number(response.headers['content-length']) > maxBytes) throw problem('too-large')
-  const bytes = await readUpTo(response, maxBytes).catch((cause) => {
+  const bytes = await readUpTo(unpacked(response), maxBytes).catch((cause) => {
     throw problem('unreachable', cause)
   })
   if (!bytes) throw problem('too-large')
