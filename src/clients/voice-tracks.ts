@@ -25,12 +25,13 @@ const works = new Map<string, VoiceWork>()
 
 const KEY = 'radarez:last-voice'
 
-/** Nobody has to pay for it again because the window was loaded anew, or closed, before they took it. */
-function keep(work: { wish: VoiceWish; track: VoiceTrack } | null, brand: string): void {
+/**
+ * Nobody has to pay for it again because the window was loaded anew, or closed, or the next one failed before they took
+ * it.
+ */
+function keep(work: { wish: VoiceWish; track: VoiceTrack }, brand: string): void {
   try {
-    const device = scopedStorage(localStorage, brand)
-    if (work) device.setItem(KEY, JSON.stringify(work))
-    else device.removeItem(KEY)
+    scopedStorage(localStorage, brand).setItem(KEY, JSON.stringify(work))
   } catch {
     // A browser that keeps nothing still has it until then.
   }
@@ -49,7 +50,6 @@ function kept(): VoiceWork | undefined {
 
 export function speak(wish: VoiceWish, takesUp = false): Promise<VoiceTrack> {
   const brand = activeWorkspaceId()
-  keep(null, brand)
   const asked = askOnce<{ asset: VoiceTrack }>('ai/voice', wish, { fetchImpl: lastingFetch, takesUp })
   const track = asked.then(({ asset }) => asset)
   const work: VoiceWork = { wish, track }
@@ -67,7 +67,8 @@ export function speak(wish: VoiceWish, takesUp = false): Promise<VoiceTrack> {
 export function lastSpoken(): VoiceWork | undefined {
   const [left] = wishesLeftAlone<VoiceWish>('ai/voice')
   if (left) void speak(left, true)
-  return works.get(activeWorkspaceId()) ?? kept()
+  const work = works.get(activeWorkspaceId())
+  return work?.track ? work : (kept() ?? work)
 }
 
 /** Its person has read why the last one failed. */

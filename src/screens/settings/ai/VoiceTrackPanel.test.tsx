@@ -29,3 +29,25 @@ test('why a paid voice failed is told to whoever comes back, and not again once 
   await new Promise((resolve) => setTimeout(resolve, 100))
   expect(second.getByText('Quota used up.').query()).toBeNull()
 })
+
+test('a paid voice is there again once its person has read why the next one failed', async () => {
+  const asset = { url: '/api/ai/assets/first.mp3', name: 'First' }
+  let answer = () => Response.json({ asset }, { status: 201 })
+  vi.stubGlobal('fetch', async () => answer())
+  const open = () =>
+    render(
+      <LocaleProvider>
+        <VoiceTrackPanel configured />
+      </LocaleProvider>,
+    )
+  await speak({ text: 'Warm bread.', voiceId: 'v', model: '' })
+  answer = () => Response.json({ error: 'Quota used up.' }, { status: 402 })
+  await expect(speak({ text: 'Warm rolls.', voiceId: 'v', model: '' })).rejects.toThrow()
+
+  const first = await open()
+  await expect.element(first.getByText('Quota used up.')).toBeVisible()
+  await first.unmount()
+
+  const second = await open()
+  await expect.element(second.getByRole('link')).toHaveAttribute('href', asset.url)
+})
