@@ -130,7 +130,7 @@ describe('a question reaches every provider in its own form', () => {
         model,
         messages: [{ role: 'user', content: 'Write JSON' }],
         response_format: { type: 'json_object' },
-        ...(provider === 'deepseek' ? { max_tokens: 16_000 } : { enable_thinking: false }),
+        ...(provider === 'deepseek' ? { max_tokens: 64_000 } : { enable_thinking: false }),
       },
     })),
   ]
@@ -266,6 +266,13 @@ describe('what goes wrong is said in plain words', () => {
       await expect(ask({ provider, apiKey: 'revoked' })).rejects.toThrow('API-Key abgelehnt')
     })
   }
+
+  test('an answer that DeepSeek had no room to finish is none', async () => {
+    const message = { content: '{"slides":[{"title":"A"},{"ti' }
+    const choices = [{ message, finish_reason: 'insufficient_system_resource' }]
+    const fetchImpl = async () => Response.json({ choices })
+    await expect(ask({ provider: 'deepseek', fetchImpl })).rejects.toThrow('brach ab')
+  })
 
   const refusals = [
     {

@@ -136,6 +136,9 @@ const cutShort: ReadonlySet<unknown> = new Set([
   'model_context_window_exceeded',
   'MAX_TOKENS',
   'length',
+  // DeepSeek had no room to finish it.
+  'insufficient_system_resource',
+  'aborted',
 ])
 const refused: ReadonlySet<unknown> = new Set([
   'refusal',
@@ -220,8 +223,8 @@ const families: Record<TextRouting, Family> = {
       model,
       messages: [{ role: 'user', content: namingJson(prompt) }],
       response_format: { type: 'json_object' },
-      // Its own limit is lower.
-      ...(provider === 'deepseek' && { max_tokens: MAX_ANSWER_TOKENS }),
+      // What it thinks first counts, too.
+      ...(provider === 'deepseek' && { max_tokens: 64_000 }),
       // It thinks unless told otherwise, and refuses to be held to JSON while it does.
       ...(provider === 'qwen' && { enable_thinking: false }),
     }),
