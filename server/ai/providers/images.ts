@@ -70,7 +70,7 @@ export async function requestImage(request: ImageRequest): Promise<ProviderImage
           headers: { 'content-type': 'application/json', ...bearer(apiKey) },
           body: strictJson(fields),
         })
-    const { data } = await readReply(response)
+    const { data } = await readReply(response, provider)
     const first: unknown = Array.isArray(data) ? data[0] : null
     const encoded = isRecord(first) ? first.b64_json : null
     if (typeof encoded !== 'string' || !encoded) {

@@ -28,6 +28,9 @@ export const geminiHeaders = (apiKey: string) => ({ 'x-goog-api-key': apiKey })
 const billingCodes = new Set([
   // How Alibaba says it.
   'Arrearage',
+  'PrepaidBillOverdue',
+  'PostpaidBillOverdue',
+  'AllocationQuota.FreeTierOnly',
   'insufficient_quota',
   // How OpenAI says it of pictures, as a bad request.
   'billing_hard_limit_reached',
@@ -179,13 +182,17 @@ export async function readBytes({ body }: Response): Promise<Buffer> {
 }
 
 /** The reply's JSON, or an error that tells the user what the provider objects to. */
-export async function readReply(response: Response): Promise<JsonRecord> {
+export async function readReply(response: Response, provider: AiProvider): Promise<JsonRecord> {
   const text = (await readBytes(response)).toString('utf8')
   const reply = parseJson(text)
   if (!response.ok) {
     const error = recordOf(recordOf(reply).error)
+    // How Alibaba and DeepSeek decline to write something.
+    if (/data_inspection_failed|content exists risk/i.test(text)) throw responseError(refusal(provider.name))
     const waitMs = retryAfterMs(response) ?? waitInText(textForm(error.message))
-    throw new ProviderHttpError(refusalStatus(response.status, text), error.code, waitMs || undefined)
+    // Of Alibaba's customers, it says that they may go on in a minute.
+    const code = provider.id === 'qwen' && error.code === 'insufficient_quota' ? undefined : error.code
+    throw new ProviderHttpError(refusalStatus(response.status, text), code, waitMs || undefined)
   }
   if (!reply) throw responseError('Der KI-Anbieter lieferte eine ungültige Antwort.')
   return recordOf(reply)

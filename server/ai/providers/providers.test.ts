@@ -130,7 +130,7 @@ describe('a question reaches every provider in its own form', () => {
         model,
         messages: [{ role: 'user', content: 'Write JSON' }],
         response_format: { type: 'json_object' },
-        ...(provider === 'deepseek' && { max_tokens: 16_000 }),
+        ...(provider === 'deepseek' ? { max_tokens: 64_000 } : { enable_thinking: false }),
       },
     })),
   ]
@@ -145,73 +145,107 @@ describe('a question reaches every provider in its own form', () => {
 })
 
 describe('what goes wrong is said in plain words', () => {
-  const cases: { behaviour: Behaviour; code: string; message: RegExp; status?: number; billing?: string }[] =
-    [
-      {
-        behaviour: { status: 401, code: 'insufficient_quota' },
-        code: 'AI_PROVIDER_HTTP',
-        message: /API-Key abgelehnt/,
-        status: 401,
-        billing: 'insufficient_quota',
-      },
-      {
-        behaviour: { status: 429, code: 'insufficient_quota' },
-        code: 'AI_PROVIDER_HTTP',
-        message: /Guthaben/,
-        billing: 'insufficient_quota',
-      },
-      {
-        behaviour: { status: 429, code: 'slow_down' },
-        code: 'AI_PROVIDER_HTTP',
-        message: /begrenzt/,
-        status: 429,
-      },
-      { behaviour: { status: 404 }, code: 'AI_PROVIDER_HTTP', message: /KI-Modell ist für diesen/ },
-      { behaviour: { status: 403 }, code: 'AI_PROVIDER_HTTP', message: /keine Berechtigung/ },
-      {
-        behaviour: { status: 401, message: 'Missing scopes: api.model.images.request.' },
-        code: 'AI_PROVIDER_HTTP',
-        message: /keine Berechtigung/,
-      },
-      { behaviour: { status: 503 }, code: 'AI_PROVIDER_HTTP', message: /vorübergehend/ },
-      { behaviour: { status: 402 }, code: 'AI_PROVIDER_HTTP', message: /Guthaben/ },
-      {
-        behaviour: { status: 400, message: 'Your credit balance is too low to access the Anthropic API.' },
-        code: 'AI_PROVIDER_HTTP',
-        message: /Guthaben/,
-        status: 402,
-      },
-      {
-        behaviour: { status: 400, code: 'billing_hard_limit_reached' },
-        code: 'AI_PROVIDER_HTTP',
-        message: /Guthaben/,
-        billing: 'billing_hard_limit_reached',
-      },
-      {
-        behaviour: { status: 400, code: 'Arrearage' },
-        code: 'AI_PROVIDER_HTTP',
-        message: /Guthaben/,
-        billing: 'Arrearage',
-      },
-      {
-        behaviour: { status: 429, retryAfter: '7200' },
-        code: 'AI_PROVIDER_HTTP',
-        message: /Versuche es (am \S+ )?ab \d\d:\d\d Uhr erneut/,
-      },
-      { behaviour: 'garbage', code: 'AI_PROVIDER_RESPONSE', message: /ungültige Antwort/ },
-      { behaviour: 'refusal', code: 'AI_PROVIDER_RESPONSE', message: /abgelehnt/ },
-      { behaviour: 'incomplete', code: 'AI_PROVIDER_RESPONSE', message: /weniger Slides/ },
-      { behaviour: 'hang', code: 'AI_TIMEOUT', message: /Timeout/ },
-      { behaviour: 'stall', code: 'AI_TIMEOUT', message: /Timeout/ },
-      { behaviour: 'drop', code: 'AI_REQUEST_FAILED', message: /nicht abgeschlossen/ },
-      { behaviour: 'cut', code: 'AI_REQUEST_FAILED', message: /nicht abgeschlossen/ },
-      { behaviour: 'elsewhere', code: 'AI_REQUEST_FAILED', message: /nicht abgeschlossen/ },
-      { behaviour: 'flood', code: 'AI_REQUEST_FAILED', message: /nicht abgeschlossen/ },
-    ]
-  for (const { behaviour, code, message, status, billing } of cases) {
-    test(JSON.stringify(behaviour), async () => {
+  const cases: {
+    provider?: string
+    behaviour: Behaviour
+    code: string
+    message: RegExp
+    status?: number
+    billing?: string
+  }[] = [
+    {
+      behaviour: { status: 401, code: 'insufficient_quota' },
+      code: 'AI_PROVIDER_HTTP',
+      message: /API-Key abgelehnt/,
+      status: 401,
+      billing: 'insufficient_quota',
+    },
+    {
+      behaviour: { status: 429, code: 'insufficient_quota' },
+      code: 'AI_PROVIDER_HTTP',
+      message: /Guthaben/,
+      billing: 'insufficient_quota',
+    },
+    {
+      behaviour: { status: 429, code: 'slow_down' },
+      code: 'AI_PROVIDER_HTTP',
+      message: /begrenzt/,
+      status: 429,
+    },
+    { behaviour: { status: 404 }, code: 'AI_PROVIDER_HTTP', message: /KI-Modell ist für diesen/ },
+    { behaviour: { status: 403 }, code: 'AI_PROVIDER_HTTP', message: /keine Berechtigung/ },
+    {
+      behaviour: { status: 401, message: 'Missing scopes: api.model.images.request.' },
+      code: 'AI_PROVIDER_HTTP',
+      message: /keine Berechtigung/,
+    },
+    { behaviour: { status: 503 }, code: 'AI_PROVIDER_HTTP', message: /vorübergehend/ },
+    { behaviour: { status: 402 }, code: 'AI_PROVIDER_HTTP', message: /Guthaben/ },
+    {
+      behaviour: { status: 400, message: 'Your credit balance is too low to access the Anthropic API.' },
+      code: 'AI_PROVIDER_HTTP',
+      message: /Guthaben/,
+      status: 402,
+    },
+    {
+      behaviour: { status: 400, code: 'billing_hard_limit_reached' },
+      code: 'AI_PROVIDER_HTTP',
+      message: /Guthaben/,
+      billing: 'billing_hard_limit_reached',
+    },
+    {
+      behaviour: { status: 400, code: 'Arrearage' },
+      code: 'AI_PROVIDER_HTTP',
+      message: /Guthaben/,
+      billing: 'Arrearage',
+    },
+    {
+      provider: 'qwen',
+      behaviour: { status: 403, code: 'AllocationQuota.FreeTierOnly' },
+      code: 'AI_PROVIDER_HTTP',
+      message: /Guthaben/,
+      billing: 'AllocationQuota.FreeTierOnly',
+    },
+    // Only for this minute.
+    {
+      provider: 'qwen',
+      behaviour: { status: 429, code: 'insufficient_quota' },
+      code: 'AI_PROVIDER_HTTP',
+      message: /begrenzt/,
+    },
+    {
+      provider: 'qwen',
+      behaviour: { status: 400, code: 'data_inspection_failed' },
+      code: 'AI_PROVIDER_RESPONSE',
+      message: /^Alibaba Qwen hat diese Anfrage abgelehnt/,
+    },
+    {
+      provider: 'deepseek',
+      behaviour: { status: 400, message: 'Content Exists Risk' },
+      code: 'AI_PROVIDER_RESPONSE',
+      message: /^DeepSeek hat diese Anfrage abgelehnt/,
+    },
+    {
+      behaviour: { status: 429, retryAfter: '7200' },
+      code: 'AI_PROVIDER_HTTP',
+      message: /Versuche es (am \S+ )?ab \d\d:\d\d Uhr erneut/,
+    },
+    { behaviour: 'garbage', code: 'AI_PROVIDER_RESPONSE', message: /ungültige Antwort/ },
+    { behaviour: 'refusal', code: 'AI_PROVIDER_RESPONSE', message: /abgelehnt/ },
+    { behaviour: 'incomplete', code: 'AI_PROVIDER_RESPONSE', message: /weniger Slides/ },
+    { behaviour: 'hang', code: 'AI_TIMEOUT', message: /Timeout/ },
+    { behaviour: 'stall', code: 'AI_TIMEOUT', message: /Timeout/ },
+    { behaviour: 'drop', code: 'AI_REQUEST_FAILED', message: /nicht abgeschlossen/ },
+    { behaviour: 'cut', code: 'AI_REQUEST_FAILED', message: /nicht abgeschlossen/ },
+    { behaviour: 'elsewhere', code: 'AI_REQUEST_FAILED', message: /nicht abgeschlossen/ },
+    { behaviour: 'flood', code: 'AI_REQUEST_FAILED', message: /nicht abgeschlossen/ },
+  ]
+  for (const { provider = 'openai', behaviour, code, message, status, billing } of cases) {
+    test(`${provider}: ${JSON.stringify(behaviour)}`, async () => {
       fakes.behave = () => behaviour
-      const error = await ask(impatient(behaviour)).catch((reason: ProviderHttpError) => reason)
+      const error = await ask({ provider, ...impatient(behaviour) }).catch(
+        (reason: ProviderHttpError) => reason,
+      )
       expect(error).toMatchObject({ code, message: expect.stringMatching(message), status: undefined })
       expect(error).not.toHaveProperty('cause')
       if (status) expect(error).toHaveProperty('providerStatus', status)
@@ -232,6 +266,13 @@ describe('what goes wrong is said in plain words', () => {
       await expect(ask({ provider, apiKey: 'revoked' })).rejects.toThrow('API-Key abgelehnt')
     })
   }
+
+  test('an answer that DeepSeek had no room to finish is none', async () => {
+    const message = { content: '{"slides":[{"title":"A"},{"ti' }
+    const choices = [{ message, finish_reason: 'insufficient_system_resource' }]
+    const fetchImpl = async () => Response.json({ choices })
+    await expect(ask({ provider: 'deepseek', fetchImpl })).rejects.toThrow('brach ab')
+  })
 
   const refusals = [
     {

@@ -62,7 +62,10 @@ export async function requestStructured(request: StructuredRequest): Promise<unk
       headers: { 'content-type': 'application/json', ...family.headers(apiKey) },
       body: strictJson(family.body({ provider: provider.id, model, prompt, images, schema: responseSchema })),
     }
-    const reply = await whenTaken(async () => readReply(await ask(address, content)), { givenUpAt, ended })
+    const reply = await whenTaken(async () => readReply(await ask(address, content), provider), {
+      givenUpAt,
+      ended,
+    })
     const ending = family.ending(reply)
     if (cutShort.has(ending)) {
       throw responseError('Die KI-Antwort wurde zu lang und brach ab. Versuche es mit weniger Slides.')
@@ -133,6 +136,9 @@ const cutShort: ReadonlySet<unknown> = new Set([
   'model_context_window_exceeded',
   'MAX_TOKENS',
   'length',
+  // DeepSeek had no room to finish it.
+  'insufficient_system_resource',
+  'aborted',
 ])
 const refused: ReadonlySet<unknown> = new Set([
   'refusal',
@@ -217,8 +223,10 @@ const families: Record<TextRouting, Family> = {
       model,
       messages: [{ role: 'user', content: namingJson(prompt) }],
       response_format: { type: 'json_object' },
-      // Its own limit is lower.
-      ...(provider === 'deepseek' && { max_tokens: MAX_ANSWER_TOKENS }),
+      // What it thinks first counts, too.
+      ...(provider === 'deepseek' && { max_tokens: 64_000 }),
+      // It thinks unless told otherwise, and refuses to be held to JSON while it does.
+      ...(provider === 'qwen' && { enable_thinking: false }),
     }),
     ending: ({ choices }) => recordsOf(choices)[0]?.finish_reason,
     answer({ choices }) {

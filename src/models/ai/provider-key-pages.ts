@@ -4,7 +4,8 @@ export const PROVIDER_KEY_URLS = {
   anthropic: 'https://console.anthropic.com/settings/keys',
   gemini: 'https://aistudio.google.com/app/apikey',
   deepseek: 'https://platform.deepseek.com/api_keys',
-  qwen: 'https://dashscope.console.aliyun.com/apiKey',
+  // Keys from mainland China don't work elsewhere.
+  qwen: 'https://dashscope-intl.console.aliyun.com/apiKey',
   elevenlabs: 'https://elevenlabs.io/app/settings/api-keys',
 } as const
 
