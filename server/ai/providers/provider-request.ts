@@ -198,11 +198,14 @@ export async function readReply(response: Response, provider: AiProvider): Promi
   return recordOf(reply)
 }
 
+/** Anthropic calls it a bad request, and Google too many of them. */
+const outOfMoney =
+  /credit balance is too low|specified (workspace )?API usage limits|enforced_spend_limit_reached|prepayment credits are depleted|monthly spending cap/i
+
 function refusalStatus(status: number, text: string): number {
   // Gemini calls a refused key a bad request.
   if (text.includes('"API_KEY_INVALID"')) return 401
-  // So does Anthropic with an account without credit.
-  if (/credit balance is too low/i.test(text)) return 402
+  if (outOfMoney.test(text)) return 402
   // OpenAI takes the key, which may only write, say, and not draw.
   return status === 401 && /missing scopes/i.test(text) ? 403 : status
 }

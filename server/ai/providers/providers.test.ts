@@ -83,7 +83,7 @@ describe('a question reaches every provider in its own form', () => {
       path: '/v1/messages',
       body: {
         model: 'claude-haiku-5-5',
-        max_tokens: 16_000,
+        max_tokens: 64_000,
         messages: [{ role: 'user', content: 'Write JSON' }],
       },
     },
@@ -93,7 +93,7 @@ describe('a question reaches every provider in its own form', () => {
       path: '/v1/messages',
       body: {
         model: 'claude-haiku-5-5',
-        max_tokens: 16_000,
+        max_tokens: 64_000,
         messages: [
           {
             role: 'user',
@@ -187,6 +187,11 @@ describe('what goes wrong is said in plain words', () => {
       message: /Guthaben/,
       status: 402,
     },
+    ...[
+      { status: 400, message: 'You have reached your specified workspace API usage limits.' },
+      { status: 429, message: 'Your prepayment credits are depleted.' },
+      { status: 429, message: 'Your project has exceeded its monthly spending cap.' },
+    ].map((behaviour) => ({ behaviour, code: 'AI_PROVIDER_HTTP', message: /Guthaben/, status: 402 })),
     {
       behaviour: { status: 400, code: 'billing_hard_limit_reached' },
       code: 'AI_PROVIDER_HTTP',

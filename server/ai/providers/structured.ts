@@ -22,7 +22,7 @@ import { strictSchema } from './strict-schema.ts'
 
 const REQUEST_TIMEOUT_MS = 180_000
 /** Room for a long slideshow and what the model thinks before it writes. */
-const MAX_ANSWER_TOKENS = 16_000
+const MAX_ANSWER_TOKENS = 64_000
 const maxImages = 8
 const maxImageLength = 16_000_000
 const imageStart = /^data:(image\/[a-z0-9.+-]+);base64,/i
@@ -223,8 +223,8 @@ const families: Record<TextRouting, Family> = {
       model,
       messages: [{ role: 'user', content: namingJson(prompt) }],
       response_format: { type: 'json_object' },
-      // What it thinks first counts, too.
-      ...(provider === 'deepseek' && { max_tokens: 64_000 }),
+      // Its own limit may be lower.
+      ...(provider === 'deepseek' && { max_tokens: MAX_ANSWER_TOKENS }),
       // It thinks unless told otherwise, and refuses to be held to JSON while it does.
       ...(provider === 'qwen' && { enable_thinking: false }),
     }),
