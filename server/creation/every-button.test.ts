@@ -279,26 +279,37 @@ test('a slideshow that waits for another one can be stopped', async () => {
   await patient.stop(first.id)
 })
 
-test('a stop that a phone could only deliver later does not end what was continued since', async () => {
-  const { id } = await reach({ state: 'stopped', hangs: [3, 4], meanwhile: stop, offers: [] })
-  await ask(patient, '/api/public-adapt', { jobId: id })
-  const body = { action: 'cancel', jobId: id, ageMs: 3_600_000 }
-  const headers = { Origin: patient.service.url }
-  expect(await patient.service.request('/api/public-adapt', { body, headers })).toMatchObject({ status: 409 })
-  expect((await patient.progressOf(id)).job.status).not.toBe('cancelled')
-  await ask(patient, '/api/public-adapt', { ...body, ageMs: 0 })
-  expect((await patient.progressOf(id)).job.status).toBe('cancelled')
-})
+test.each(['continued', 'built with other words'])(
+  'a stop that a phone could only deliver later does not end what was %s since',
+  async (since) => {
+    const { storyboardId, id } = await reach({ state: 'stopped', hangs: [3, 4], meanwhile: stop, offers: [] })
+    if (since === 'continued') await ask(patient, '/api/public-adapt', { jobId: id })
+    else await patient.start({ idea: await reword(storyboardId), storyboardId })
+    const body = { action: 'cancel', jobId: id, ageMs: 3_600_000 }
+    const headers = { Origin: patient.service.url }
+    expect(await patient.service.request('/api/public-adapt', { body, headers })).toMatchObject({
+      status: 409,
+    })
+    expect((await patient.progressOf(id)).job.status).not.toBe('cancelled')
+    await ask(patient, '/api/public-adapt', { ...body, ageMs: 0 })
+    expect((await patient.progressOf(id)).job.status).toBe('cancelled')
+  },
+)
+
+async function reword(storyboardId: unknown): Promise<string> {
+  const path = `/api/storyboards/${storyboardId}`
+  const { storyboard } = (await patient.service.request(path)).body
+  const slides = storyboard.slides.with(1, { ...storyboard.slides[1], title: 'Von mir' })
+  await ask(patient, path, { slides })
+  await ask(patient, `${path}/approve`, {})
+  return storyboard.brief.topic
+}
 
 test.each(['after its creation was stopped', 'after that went on with the earlier ones'])(
   'a storyboard that is built again, with other words, pays only for pictures that it lacks: %s',
   async (since) => {
     const { storyboardId, id } = await reach({ state: 'stopped', hangs: [3, 4], meanwhile: stop, offers: [] })
-    const path = `/api/storyboards/${storyboardId}`
-    const { storyboard } = (await patient.service.request(path)).body
-    const slides = storyboard.slides.with(1, { ...storyboard.slides[1], title: 'Von mir' })
-    await ask(patient, path, { slides })
-    await ask(patient, `${path}/approve`, {})
+    const idea = await reword(storyboardId)
     patient.behave = () => 'good'
     const isMade = ({ job }: CreationProgress) => job.status === 'completed'
     const wentOn = since.includes('went on')
@@ -306,7 +317,7 @@ test.each(['after its creation was stopped', 'after that went on with the earlie
       await ask(patient, '/api/public-adapt', { jobId: id })
       await patient.reaches(id, isMade)
     }
-    const rebuilt = await patient.start({ idea: storyboard.brief.topic, storyboardId })
+    const rebuilt = await patient.start({ idea, storyboardId })
     expect(rebuilt === id).toBe(!wentOn)
     const { draft } = await patient.reaches(rebuilt, isMade)
     expect(draft?.slides[1]?.title).toBe('Von mir')

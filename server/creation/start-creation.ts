@@ -112,6 +112,7 @@ export function createStarts(options: StartOptions) {
       }),
       ...(earlier && {
         ...takeBackPartial(store, earlier, now),
+        startedAt: now,
         timings: earlier.timings,
       }),
     })
