@@ -362,6 +362,21 @@ test('a told topic that is worded better stays told, and takes no similar one wi
   }
 })
 
+test.each([
+  [
+    'are new in a list that goes on',
+    ['Atmen lernen', 'Besser schlafen'],
+    ['Besser schlafen', 'Yoga für Anfänger über 50'],
+  ],
+  ['follow a list that was told', [], ['Yoga für Anfänger über 50']],
+])('topics that only sound like a told one are still to come where they %s', async (_name, rest, list) => {
+  const [told, later] = ['Yoga für Anfänger', '09:00']
+  const history = { topics: [told], hooks: [], photos: {}, seq: 1, looks: 1 }
+  saveAutomation({ topics: { mode: 'list', list: [told, ...rest] }, history, schedule: { times: [later] } })
+  const { body } = await ask('POST', '/au-1/update', { ...base, topics: { mode: 'list', list } })
+  expect(body).toMatchObject({ topicsLeft: list.length })
+})
+
 test('after many months an AI still hears what the newest posts were about', async () => {
   const topics = [...'abcdefghijklmnopqrstuvwxyz'].map((letter) => `Über ${letter.repeat(60)}`)
   saveAutomation({

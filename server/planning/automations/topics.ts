@@ -88,14 +88,20 @@ function isReworded(topic: string, told: string): boolean {
   return [...words].every((word) => others.has(word)) || [...others].every((word) => words.has(word))
 }
 
-/** A told topic that its owner merely words better stays told. */
+/**
+ * A told topic that its owner merely words better, in its place, stays told. A similar one elsewhere in the list is a new
+ * one, and so is each that follows a list of which nothing was left.
+ */
 export function withNewWording(
   told: readonly string[],
   { before, after }: Readonly<Record<'before' | 'after', readonly string[]>>,
 ): string[] {
-  const added = after.filter((topic) => !before.includes(topic))
-  const isChanged = (topic: string) => before.includes(topic) && !after.includes(topic)
-  return told.map((each) => (isChanged(each) && added.find((topic) => isReworded(topic, each))) || each)
+  if (untold(before, told).length === 0) return [...told]
+  return told.map((each) => {
+    const line = after[before.indexOf(each)]
+    const isNew = line !== undefined && !before.includes(line) && !after.includes(each)
+    return isNew && isReworded(line, each) ? line : each
+  })
 }
 
 /** What is still to come of a list: all but the topics that were told in the same words. */
