@@ -1,3 +1,4 @@
+import { failedBeforeUpload, isBeforeUpload } from '../../src/models/publishing/publication-evidence.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import { LEGACY_WORKSPACE_ID } from '../../src/models/workspace/workspaces.ts'
 import { addressOf } from './read-backs.ts'
@@ -5,8 +6,8 @@ import { interruptedOutcome, type ShortPublisher, type UploadClaim } from './sho
 import type { WorkRecord, WorkRecords } from './workflow-records.ts'
 
 interface NotesParts {
-  records: Pick<WorkRecords, 'all' | 'replaceDamaged'>
-  publisher: Pick<ShortPublisher, 'toldClaims' | 'replaceDamaged'>
+  records: Pick<WorkRecords, 'all' | 'update' | 'replaceDamaged'>
+  publisher: Pick<ShortPublisher, 'toldClaims' | 'replaceDamaged' | 'isForgotten'>
   publications: () => readonly StoredPublication[]
   newRecord: (publication: StoredPublication, channelId: string | undefined) => WorkRecord
 }
@@ -34,6 +35,12 @@ export function restoreShortNotes({ records, publisher, publications, newRecord 
   })
   // Only now: while neither tells anything, an empty list here would say that nothing was ever sent.
   const areClaimsNew = publisher.replaceDamaged(() => records.all().filter(mayBeOnYoutube).map(claimOf))
+  // A backup or a cloud folder may have brought both back older. What then fails would count as never sent.
+  for (const record of records.all()) {
+    const isUnsent = isBeforeUpload(record) || (record.status === 'failed' && failedBeforeUpload(record))
+    if (!isUnsent || !publisher.isForgotten(record.publicationId)) continue
+    records.update(record.publicationId, { ...interruptedOutcome({}), waitingReason: null })
+  }
   return areRecordsNew || areClaimsNew ? 'Damaged notes of Shorts are set aside and made anew.' : undefined
 }
 

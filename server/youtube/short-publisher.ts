@@ -155,6 +155,10 @@ export function createYoutubeShortPublisher({
   const isOwn = (publicationId: string) => (claim: UploadClaim) => claim.publicationId === publicationId
   const claimOf = (publicationId: string) => file.read().records.find(isOwn(publicationId))
 
+  /** Whether YouTube has heard of it, though nothing else here knows. */
+  const isForgotten = (publicationId: string) =>
+    !file.lastKnown().records.some(isOwn(publicationId)) && existsSync(beginningOf(publicationId))
+
   const claimOfVideo = (videoId?: string | null) =>
     file.read().records.find(({ providerVideoId }) => videoId && providerVideoId === videoId)
 
@@ -355,8 +359,7 @@ export function createYoutubeShortPublisher({
     const earlier = await earlierOutcome(input, claim)
     if (earlier) return earlier
     const { publicationId } = claim
-    if (existsSync(beginningOf(publicationId)))
-      Object.assign(claim, interruptedOutcome({ uploadBegun: true }))
+    if (isForgotten(publicationId)) Object.assign(claim, interruptedOutcome({ uploadBegun: true }))
     file.change(({ records }) => records.push(claim))
     if (claim.status !== 'claimed') return resultOf(claim)
 
@@ -455,6 +458,7 @@ export function createYoutubeShortPublisher({
         return { id, title }
       }),
 
+    isForgotten,
     readState: () => file.read(),
     toldClaims: () => file.told()?.records ?? null,
     replaceDamaged: (anew: () => UploadClaim[]) =>

@@ -821,28 +821,40 @@ test('a service that comes back without a network knows that the Short is there,
   await expect.poll(() => next.workflow.pump().then(() => statusOf(next, publication))).toBe('published')
 })
 
-test('a Short whose notes a backup or a cloud folder brought back older is unclear, and not sent again', async () => {
-  const room = await openRoom()
-  const first = room.publication()
-  await room.workflow.enqueue(first.id)
-  release(room, first)
-  await expect.poll(() => statusOf(room, first)).toBe('published')
-  const second = room.publication({ imageHashes: ['another'] })
-  await room.workflow.enqueue(second.id)
-  const notes = ['youtube-workflow.json', 'dividaro-youtube-shorts.json'].map((name) => join(room.data, name))
-  for (const file of notes) await copyFile(file, `${file}.older`)
-  release(room, second)
-  await expect.poll(() => statusOf(room, second)).toBe('published')
-  room.kill()
+test.each([
+  { notes: 'a Short whose notes', isListed: true },
+  { notes: 'a Short whose notes, from before it was prepared,', isListed: false },
+])(
+  '$notes a backup or a cloud folder brought back older is unclear, and not sent again, also without a sign-in',
+  async ({ isListed }) => {
+    const room = await openRoom()
+    const first = room.publication()
+    await room.workflow.enqueue(first.id)
+    release(room, first)
+    await expect.poll(() => statusOf(room, first)).toBe('published')
+    const second = room.publication({ imageHashes: ['another'] })
+    if (isListed) await room.workflow.enqueue(second.id)
+    const notes = ['youtube-workflow.json', 'dividaro-youtube-shorts.json'].map((name) =>
+      join(room.data, name),
+    )
+    for (const file of notes) await copyFile(file, `${file}.older`)
+    await room.workflow.enqueue(second.id)
+    release(room, second)
+    await expect.poll(() => statusOf(room, second)).toBe('published')
+    room.kill()
 
-  for (const file of notes) await rename(`${file}.older`, file)
-  const next = await openRoom({ data: room.data, keychain: room.keychain })
-  next.restoreNotes()
-  await next.workflow.recover()
-  release(next, second)
-  await expect.poll(() => statusOf(next, second)).toBe('upload-ambiguous')
-  expect(youtube.videos).toHaveLength(2)
-})
+    for (const file of notes) await rename(`${file}.older`, file)
+    // As on another computer: a try that fails there would count as nothing sent.
+    room.keychain.clear()
+    const next = await openRoom({ data: room.data, keychain: room.keychain })
+    next.restoreNotes()
+    await next.workflow.recover()
+    await next.workflow.enqueue(second.id)
+    expect(() => release(next, second)).toThrow('muss geprüft werden')
+    expect(next.workflow.status(second.id)).toMatchObject({ status: 'upload-ambiguous', retry: false })
+    expect(youtube.videos).toHaveLength(2)
+  },
+)
 
 test('a rendered video that was changed while it waited is never uploaded', async () => {
   const room = await openRoom()

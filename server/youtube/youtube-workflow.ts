@@ -15,7 +15,7 @@ import { createWorkQueue } from '../core/work-queue.ts'
 import { createReadBacks } from './read-backs.ts'
 import { needsInstagramVideo, type UploadImageChecks, youtubeUploadGateOpen } from './release-gates.ts'
 import { createFileDigests, renderedArtifact } from './rendered-artifact.ts'
-import type { ShortPublisher } from './short-publisher.ts'
+import { interruptedOutcome, type ShortPublisher } from './short-publisher.ts'
 import { createFilmRepairs, createShortWork, videoProblem } from './short-work.ts'
 import {
   isReleased,
@@ -51,7 +51,7 @@ export interface WorkflowOptions {
   data: string
   store: Pick<DocumentStore, 'get' | 'put'>
   now: () => string
-  publisher: Pick<ShortPublisher, 'publish' | 'reconcile' | 'verifyAccount' | 'readState'>
+  publisher: Pick<ShortPublisher, 'publish' | 'reconcile' | 'verifyAccount' | 'readState' | 'isForgotten'>
   /** The channel's one way to send; it hands the publisher's own record back. */
   send: (request: { transport: unknown; payload: object }) => Promise<{ raw?: unknown } | null>
   /** Whether only a new sign-in helps a Short that has stopped. */
@@ -288,6 +288,7 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
       createdAt: now(),
       updatedAt: now(),
       retry: false,
+      ...(publisher.isForgotten(id) && { ...interruptedOutcome({}), waitingReason: null }),
     }
   }
 
