@@ -136,7 +136,7 @@ function CreatorPost({ post, onInspect }: { post: JsonRecord; onInspect: () => v
         </span>
       )}
       <span className="account-post-text">
-        {textForm(post.caption) || textForm(post.id)}
+        <span>{textForm(post.caption) || textForm(post.id)}</span>
         <small>{t(textForm(post.format) || 'Format unbekannt')}</small>
       </span>
       {compactNumber(numberOf(post.views))}
