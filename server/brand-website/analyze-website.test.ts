@@ -84,6 +84,11 @@ test('a website gives name, colours and logos even when no AI answers', async ()
   expect(saved).toHaveLength(2)
 })
 
+test('a website keeps the umlauts of its name', async () => {
+  site['https://xn--mllers-tee-9db.de/'] = { body: oldPage }
+  expect(await analyze('müllers-tee.de')).toMatchObject({ website: 'https://müllers-tee.de/' })
+})
+
 const oldPage = `<html lang="de"><head><title>Müllers Tee</title></head><body>${'Müde? Tee hilft. '.repeat(6)}</body></html>`
 test.each([
   ['in its head', 'text/html; charset=ISO-8859-1', oldPage],

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { domainToUnicode } from 'node:url'
 import { type Recovery, recoveryOf } from '../../src/models/ai/recovery.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
@@ -115,7 +116,7 @@ export async function analyzeWebsite(
     text,
   }
   const { profile, ...ai } = await writeProfile(request, askForProfile)
-  const website = new URL(home.url).origin + address.pathname
+  const website = `https://${domainToUnicode(new URL(home.url).hostname)}${address.pathname}`
   return {
     website,
     language,

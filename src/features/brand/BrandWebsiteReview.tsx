@@ -24,7 +24,6 @@ import { recoveryIn } from '../../models/ai/recovery.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import { type JsonRecord, recordOf } from '../../models/core/json.ts'
 import { textForm } from '../../models/core/text.ts'
-import { parseWebAddress } from '../../models/core/web-address.ts'
 import { normalizeContentLanguage, shownLanguageName } from '../../models/language/content-language.ts'
 import { PostLanguagePicker } from '../language/PostLanguagePicker.tsx'
 import { BrandColorSwatches } from './BrandColorSwatches.tsx'
@@ -109,7 +108,7 @@ export function BrandWebsiteReview({
   return (
     <Modal
       title={t('Aus deiner Website')}
-      subtitle={parseWebAddress(analysis.website ?? '')?.hostname.replace(/^www\./, '') ?? analysis.website}
+      subtitle={analysis.website?.replace(/^https:\/\/(?:www\.)?|\/.*$/g, '')}
       onClose={onClose}
       dirty={edited && !saving}
       parted

@@ -84,6 +84,8 @@ test('profile fields keep what is usable', () => {
     ['#ff0000', '#000001', '#000002', '#000003'],
   )
   expect(brandWebsiteValue('https://example.com')).toBe('https://example.com/')
+  expect(brandWebsiteValue('https://Reise-Müller.de?a=ü')).toBe('https://reise-müller.de/?a=%C3%BC')
+  expect(brandWebsiteValue('https://ex%61mple.com')).toBe('https://example.com/')
   expect(brandWebsiteValue('http://example.com')).toBe('')
   expect(brandWebsiteValue('https://me@example.com')).toBe('')
   expect(brandLogoValue('/media/0b5b7a3e-0000-4000-8000-000000000000.jpg')).toBeNull()

@@ -205,9 +205,12 @@ export function brandProfileFields(input: JsonRecord, existing: Partial<Workspac
 }
 
 export function brandWebsiteValue(value: unknown): string {
-  const address = parseWebAddress(textForm(value).trim().slice(0, 300))
+  const text = textForm(value).trim().slice(0, 300)
+  const address = parseWebAddress(text)
   if (address?.protocol !== 'https:' || address.username || address.password) return ''
-  return address.href
+  // As people write it: "müller.de" is "xn--mller-kva.de" to a parser, and would go onto slides like that.
+  const host = /^https:\/\/([\p{L}\p{N}.-]+)(?![^/?#:])/iu.exec(text)?.[1] ?? address.hostname
+  return address.href.replace(address.hostname, host.toLowerCase())
 }
 
 export function brandLogoValue(value: unknown): string | null {
