@@ -34,6 +34,7 @@ export function ExportButton({
   project,
   look,
   isMusicReady,
+  isVoiceMissing,
   onChange,
 }: {
   /** Why no video can be made now; empty when one can. */
@@ -42,6 +43,7 @@ export function ExportButton({
   project: VideoProject
   look: SlideLook
   isMusicReady: boolean
+  isVoiceMissing?: boolean
   onChange: (project: VideoProject) => void
 }): JSX.Element {
   const { t } = useLocale()
@@ -136,6 +138,7 @@ export function ExportButton({
           project={project}
           look={look}
           isMusicReady={isMusicReady}
+          isVoiceMissing={isVoiceMissing}
           onChange={onChange}
           onStart={() => void start()}
           onCancel={() => {

@@ -64,6 +64,7 @@ export function ExportPanel({
   project,
   look,
   isMusicReady,
+  isVoiceMissing = false,
   onChange,
   onStart,
   onCancel,
@@ -73,6 +74,7 @@ export function ExportPanel({
   project: VideoProject
   look: SlideLook
   isMusicReady: boolean
+  isVoiceMissing?: boolean
   onChange: (project: VideoProject) => void
   onStart: () => void
   onCancel: () => void
@@ -88,6 +90,7 @@ export function ExportPanel({
   const issues = preflight(project, slides, {
     missingImages: [...slides.keys()].filter((index) => isShown(index) && hasPendingImages([slides[index]])),
     musicReady: isMusicReady,
+    voiceOverReady: !isVoiceMissing,
     animationWarnings: animationWarnings(project, slides),
     captionWarnings: project.captions.enabled ? captionWarnings(resolveCaptions(project)) : [],
     outdatedCaptions: project.captions.enabled ? outdatedCaptionSlides(project, slides) : [],

@@ -12,6 +12,7 @@ import type { SlideLook } from '../../render/video/slide-assets.ts'
 import { AssistantSlot } from '../frame/AssistantSlot.tsx'
 import { ExportButton, tellOfLostExport } from './ExportButton.tsx'
 import { type ProjectState, SAVE_STATUS_LABELS } from './project-autosave.ts'
+import { useStudio } from './studio-context.ts'
 import type { useLookSteps } from './use-look-steps.ts'
 
 /** Title, undo, and the way out: as a file, or back to the slides. */
@@ -38,6 +39,7 @@ export function StudioHeader({
   onShortcuts: () => void
 }): JSX.Element {
   const { t } = useLocale()
+  const { isVoiceMissing } = useStudio()
   useEffect(() => void tellOfLostExport(draftId), [draftId])
   const { present: project, saveStatus } = state
   const items: MenuItem[] = [
@@ -90,6 +92,7 @@ export function StudioHeader({
         draftId={draftId}
         look={look}
         isMusicReady={isMusicReady}
+        isVoiceMissing={isVoiceMissing}
         onChange={steps.change}
       />
     </header>

@@ -397,4 +397,7 @@ test.for(filmStates)('a planned reel whose film $film', async ({ since, studio, 
   if (!studio.includes(LOST_VOICE)) return
   await press('Zur Aufnahme')
   await reads('Voice-over fehlt.')
+  // Its pictures would be drawn for minutes, and then it would fail.
+  await press('Video exportieren')
+  await expect.element(page.getByRole('button', { name: START })).toBeDisabled()
 })
