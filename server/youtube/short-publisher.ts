@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { createReadStream, existsSync } from 'node:fs'
+import { createReadStream, existsSync, rmSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { AppError, messageOf } from '../../src/models/core/app-error.ts'
@@ -158,6 +158,14 @@ export function createYoutubeShortPublisher({
   /** Whether YouTube has heard of it, though nothing else here knows. */
   const isForgotten = (publicationId: string) =>
     !file.lastKnown().records.some(isOwn(publicationId)) && existsSync(beginningOf(publicationId))
+
+  /** Once its owner gives it another time. What may have left stays claimed for good. */
+  function forgetUnsent(publicationId: string): void {
+    const claim = claimOf(publicationId)
+    if (!claim || !isSafeToRepeat(claim)) return
+    rmSync(beginningOf(publicationId), { force: true })
+    file.change(({ records }) => records.splice(records.findIndex(isOwn(publicationId)), 1))
+  }
 
   const claimOfVideo = (videoId?: string | null) =>
     file.read().records.find(({ providerVideoId }) => videoId && providerVideoId === videoId)
@@ -459,6 +467,7 @@ export function createYoutubeShortPublisher({
       }),
 
     isForgotten,
+    forgetUnsent,
     readState: () => file.read(),
     toldClaims: () => file.told()?.records ?? null,
     replaceDamaged: (anew: () => UploadClaim[]) =>

@@ -170,6 +170,26 @@ test('a Short that had not left when the computer fell asleep waits for its owne
   expect(youtube.videos).toHaveLength(1)
 })
 
+test('a Short that YouTube refused before its upload goes out with its post at the new time', async () => {
+  const room = await openRoom()
+  const channels = { tiktok: channel('blocked') }
+  const sent = () => ({ startedAt: new Date().toISOString() })
+  const post = room.publication(beside({ status: 'blocked', transport: 'desktop', ...sent(), channels }))
+  const reason = { errors: [{ reason: 'quotaExceeded' }], message: 'The quota is used up.' }
+  youtube.treatment.mood = ({ name }) =>
+    name.startsWith('POST www.googleapis.com/upload') ? { status: 403, body: { error: reason } } : undefined
+  await room.workflow.enqueue(post.id)
+  await expect.poll(() => statusOf(room, post)).toBe('failed')
+  youtube.treatment.mood = () => undefined
+
+  const anew = { ...post, channels: { tiktok: channel('ready') } }
+  room.store.put('publication', { ...anew, status: 'scheduled' })
+  await room.workflow.enqueue(post.id)
+  room.store.put('publication', { ...anew, status: 'publishing', ...sent() })
+  await room.workflow.enqueue(post.id)
+  await expect.poll(() => statusOf(room, post)).toBe('published')
+})
+
 test('a Short that failed once it was released by itself stays at home while its post waits for a new time', async () => {
   const room = await openRoom()
   const [startedAt, cancelledAt] = [600_000, 500_000].map((ms) => new Date(Date.now() - ms).toISOString())

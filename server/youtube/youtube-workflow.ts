@@ -51,7 +51,7 @@ export interface WorkflowOptions {
   data: string
   store: Pick<DocumentStore, 'get' | 'put'>
   now: () => string
-  publisher: Pick<ShortPublisher, 'publish' | 'reconcile' | 'verifyAccount' | 'readState' | 'isForgotten'>
+  publisher: Omit<ShortPublisher, 'toldClaims' | 'replaceDamaged'>
   /** The channel's one way to send; it hands the publisher's own record back. */
   send: (request: { transport: unknown; payload: object }) => Promise<{ raw?: unknown } | null>
   /** Whether only a new sign-in helps a Short that has stopped. */
@@ -233,6 +233,7 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
     // Its post had stopped with it, and gets another time. What its owner stopped waits for their word.
     const isUnsent = status === 'failed' && failedBeforeUpload(record) && !isStopped(record, publication)
     if (isUnsent && publication.status === 'scheduled') {
+      publisher.forgetUnsent(publicationId)
       const waits = { status: 'waiting-social', waitingReason: waitingReason(rule, publication) } as const
       // Released by itself before, it would leave at once.
       const released = { youtubeStartApproval: undefined }
