@@ -29,6 +29,15 @@ test('speaks a text with a voice from the list', async () => {
   expect(fakes.requests.at(-1)?.body).toEqual({ text: 'Hallo', model_id: 'eleven_multilingual_v2' })
 })
 
+test('every model is sent what it speaks at once, and no more', async () => {
+  const limits = { eleven_multilingual_v2: 10_000, eleven_flash_v2_5: 20_000, eleven_v3: 5000 }
+  for (const [model, most] of Object.entries(limits)) {
+    expect(await speak({ model, text: 'x'.repeat(most) })).toMatchObject({ model })
+    await expect(speak({ model, text: 'x'.repeat(most + 1) })).rejects.toThrow('Sprechtext')
+  }
+  expect(fakes.requests).toHaveLength(3)
+})
+
 describe('nothing is sent for', () => {
   const cases = [
     { what: 'a blank text', request: { text: '  ' }, message: 'Sprechtext fehlt' },

@@ -15,7 +15,7 @@ const { endpoint = '', voiceModels = [] } = PROVIDER_CATALOG.elevenlabs
 const defaultTimeoutMs = 60_000
 const maxTextLength = 20_000
 /** Of models that take less. */
-const maxLengths: Readonly<Record<string, number>> = { eleven_multilingual_v2: 10_000 }
+const maxLengths: Readonly<Record<string, number>> = { eleven_multilingual_v2: 10_000, eleven_v3: 5000 }
 const maxVoices = 500
 const maxAudioBytes = 25 * 1024 * 1024
 

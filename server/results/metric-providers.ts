@@ -1,3 +1,4 @@
+import { messageOf } from '../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import type { MetricKey, PostMetrics, ResultPlatform } from '../../src/models/results/result-types.ts'
@@ -197,8 +198,22 @@ export function createMetricProviders({
   const askInstagram = (access_token: string, path: string, query: Record<string, string>) =>
     call(`${INSTAGRAM}/${path}`, { ...query, access_token })
 
-  const insightsOf = async (access: string, mediaId: string, metric: string) =>
-    parseInstagramInsights(await askInstagram(access, `${mediaId}/insights`, { metric }))
+  /** A number that Instagram lacks of one kind of post costs it all others. It says which one that is. */
+  async function insightsOf(
+    access: string,
+    mediaId: string,
+    metric: string,
+  ): Promise<ReturnType<typeof parseInstagramInsights>> {
+    try {
+      return parseInstagramInsights(await askInstagram(access, `${mediaId}/insights`, { metric }))
+    } catch (error) {
+      const [, lacking] = /\bsupport the (\w+) metric\b/.exec(messageOf(error)) ?? []
+      const all = metric.split(',')
+      const others = all.filter((name) => name !== lacking)
+      if (others.length === 0 || others.length === all.length) throw error
+      return insightsOf(access, mediaId, others.join())
+    }
+  }
 
   /** Some posts have no reach, and then refuse every other number, too. */
   async function insightsWithReach(access: string, mediaId: string) {

@@ -30,6 +30,8 @@ const RATE_CODES: ReadonlySet<string> = new Set([
   '17',
   '32',
   '613',
+  // How Instagram says it of one account.
+  '80002',
   'quotaExceeded',
   'rateLimitExceeded',
   'userRateLimitExceeded',

@@ -163,10 +163,20 @@ test('Instagram numbers that run out in the middle keep what was known before', 
   await sync('instagram')
   room.platforms.posts[0]!.views = 2000
   room.platforms.posts[0]!.likes = 90
-  room.platforms.posts[0]!.saves = undefined
+  room.platforms.posts[0]!.isEarly = true
   const { results, state } = await sync('instagram')
   expect(results[0]).toMatchObject({ status: 'ok', code: 'insights-partial', partial: true })
   expect(Object.values(state.posts[0].metrics)).toEqual([1000, 90, 5, 8, 7])
+})
+
+test('a number that Instagram lacks of one kind of post costs it none of the others', async () => {
+  room.connect('instagram')
+  room.platforms.posts.push(aPost('instagram', { shares: undefined }))
+  publish()
+  const { results } = (await room.ask('/api/results/refresh', { trigger: 'open' })).body
+  expect(results.instagram).toEqual({ status: 'ok', saved: 1 })
+  expect((await sync('instagram')).results[0]).toMatchObject({ status: 'ok', code: null })
+  expect(Object.values((await postsNow())[0].metrics)).toEqual([1000, 70, 5, null, 7])
 })
 
 test('one sign-in is renewed once, however many ask, and a refused renewal asks for a new one', async () => {

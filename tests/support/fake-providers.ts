@@ -209,6 +209,13 @@ function endingOf(behaviour: Behaviour, [done, cutShort, refused]: [string, stri
   return behaviour === 'incomplete' ? cutShort : behaviour === 'refusal' ? refused : done
 }
 
+/** The most characters that a voice of ElevenLabs speaks at once. */
+const speechLimits: Record<string, number> = {
+  eleven_multilingual_v2: 10_000,
+  eleven_flash_v2_5: 40_000,
+  eleven_v3: 5000,
+}
+
 const providers: Record<string, FakeProvider> = {
   'api.openai.com': {
     key: bearer,
@@ -270,7 +277,8 @@ const providers: Record<string, FakeProvider> = {
       if (path === '/v1/user') return { subscription: {} }
       if (path === '/v1/voices') return { voices: [{ voice_id: 'anna', name: 'Anna', category: 'premade' }] }
       const isSpeech = method === 'POST' && path === '/v1/text-to-speech/anna?output_format=mp3_44100_128'
-      return isSpeech && body.text ? Buffer.from(`ID3 ${body.text}`) : undefined
+      const isTaken = isSpeech && body.text?.length <= (speechLimits[body.model_id] ?? 0)
+      return isTaken ? Buffer.from(`ID3 ${body.text}`) : undefined
     },
   },
 }

@@ -71,7 +71,7 @@ export class ProviderHttpError extends AppError {
 
   /** Whether the same request may be taken in a moment. */
   get isPassing(): boolean {
-    return this.providerStatus === 503 || (this.providerStatus === 429 && !this.providerCode)
+    return [503, 529].includes(this.providerStatus) || (this.providerStatus === 429 && !this.providerCode)
   }
 }
 

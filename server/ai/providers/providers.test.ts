@@ -326,12 +326,17 @@ test('a slow answer is waited for', async () => {
 })
 
 test('a provider without room is asked again when it says, unless the credit is used up', async () => {
-  fakes.behave = (_request, index) => (index ? 'good' : { status: 429, retryAfter: '1' })
+  // The second is Anthropic's own word for it.
+  const statuses = [429, 529]
+  fakes.behave = (_request, index) => {
+    const status = statuses[index]
+    return status ? { status, retryAfter: '1' } : 'good'
+  }
   expect(await ask()).toEqual({ ok: true })
-  expect(fakes.requests).toHaveLength(2)
+  expect(fakes.requests).toHaveLength(3)
   fakes.behave = () => ({ status: 429, code: 'insufficient_quota', retryAfter: '1' })
   await expect(ask()).rejects.toThrow('Guthaben')
-  expect(fakes.requests).toHaveLength(3)
+  expect(fakes.requests).toHaveLength(4)
 })
 
 test('a caller who gives up ends the request at once', async () => {

@@ -175,11 +175,9 @@ export function createMetricsPlatforms() {
     const { views, reach, likes, comments, shares, saves } = post
     const known: Record<string, number | undefined> = { views, reach, likes, comments, shares, saved: saves }
     const names = (query.get('metric') ?? '').split(',')
-    need(
-      names.every((name) => known[name] !== undefined),
-      400,
-      refuse(100, '(#100) metric is not supported'),
-    )
+    const unknown = names.find((name) => known[name] === undefined)
+    const refusal = `(#100) The Media Insights API does not support the ${unknown} metric for this media product type.`
+    need(unknown === undefined, 400, refuse(100, refusal))
     return { data: names.map((name) => ({ name, period: 'lifetime', values: [{ value: known[name] }] })) }
   }
 
@@ -277,8 +275,10 @@ export function createMetricsPlatforms() {
     }
     if (mood === 'garbled') return new Response('<html>Come back later</html>')
     if (mood === 'beside-the-point') return Response.json({ message: 'Come back later' })
-    if (mood === 'busy')
-      return Response.json({ error: { code: 4, message: 'Too many calls' } }, { status: 403 })
+    if (mood === 'busy') {
+      const error = { code: platform === 'instagram' ? 80002 : 4, message: 'Too many calls' }
+      return Response.json({ error }, { status: 400 })
+    }
     const call: Call = {
       url,
       path: url.pathname,
