@@ -439,12 +439,13 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     setError('')
     setProgress(null)
   }
-  const startAnew = () => {
+  /** `deletedFrom`: where its owner has deleted it. */
+  const startAnew = (deletedFrom?: readonly string[]) => {
     // A time that has passed unsent says that it was to be planned, too.
     const isUnsent = shown?.status === 'scheduled' || shown?.status === 'ready'
     if (isUnsent && shown.scheduledAt) setChosenTime(shown.scheduledAt)
     // It takes the place of this one, wherever the last slideshow went, but not where this one is out.
-    const { channels = [] } = shown ? renewal(shown) : {}
+    const channels = deletedFrom ?? (shown ? renewal(shown).channels : undefined) ?? []
     if (channels.length > 0) panel.onSelectedChannelsChange(channels, true)
     // One that was just prepared or planned may not stand in the list yet, and would come back with it.
     const known = shown ? [shown, ...publications] : publications
@@ -491,7 +492,9 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
         actions={
           <>
             {isOnlySought && (
-              <Button onClick={startAnew}>{t('Neuen Beitrag mit aktuellem Entwurf vorbereiten')}</Button>
+              <Button onClick={() => startAnew()}>
+                {t('Neuen Beitrag mit aktuellem Entwurf vorbereiten')}
+              </Button>
             )}
             <Button onClick={close}>{t('Schließen')}</Button>
           </>
@@ -521,7 +524,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
         historyNote={historyNote}
         publishing={publishing}
         onShow={showOther}
-        onStartAnew={startAnew}
+        onStartAnew={() => startAnew()}
+        onDeleted={startAnew}
         onRetry={() => {
           const { captions = {}, tiktokTitle = '' } = shown
           compose.copy.restore({
