@@ -4,6 +4,7 @@ import { idOfAgreed } from '../../clients/autopilot-accounts.ts'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { hasWish } from '../../clients/page-wishes.ts'
+import { beginPageWork } from '../../clients/page-work.ts'
 import {
   invalidatePublicationHistory,
   type PublicationHistory,
@@ -381,6 +382,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   /** Their results stand in the panel. */
   const isAllSent = isFurtherAlone && further.isOver && !busy
   const isOnItsWay = busy && !copy.writing
+  useEffect(() => (isOnItsWay ? beginPageWork() : undefined), [isOnItsWay])
   const hasOwnWork = isOnItsWay || (!isAllSent && (copy.editedNow || rights.confirmed))
   // Whoever waits here with the next post would take it for sent when the panel closes with the one before.
   const finished = useEffectEvent((publicationId: string) => {
