@@ -352,19 +352,20 @@ test('a channel that is left out because it has the slides gets the next slidesh
   await button('Close').first().click()
 })
 
-test('a new post begins with the channels of the one that was planned elsewhere, or never got its time', async () => {
+test('a new post begins with the channels of the one that was deleted or planned elsewhere, or never got its time', async () => {
   const publish = () =>
     button(/^Publish(?!ed)/)
       .last()
       .click()
   const anew = button('Prepare a new post with the current draft')
-  const isForInstagramAlone = async () => {
-    const [tiktok, instagram] = ['TikTok', 'Instagram'].map((name) =>
-      page.getByRole('switch', { name: `Publish to ${name}` }),
-    )
-    await expect
-      .poll(async () => [await tiktok?.isChecked(), await instagram?.isChecked()])
-      .toEqual([false, true])
+  const isForAlone = async (channel: 'TikTok' | 'Instagram') => {
+    const chosen = async () => {
+      const names = ['TikTok', 'Instagram']
+      const isChosen = (name: string) => page.getByRole('switch', { name: `Publish to ${name}` }).isChecked()
+      const answers = await Promise.all(names.map(isChosen))
+      return names.filter((_name, index) => answers[index])
+    }
+    await expect.poll(chosen).toEqual([channel])
     await button('Close').first().click()
   }
   const sent = { tiktok: 'published', instagram: 'published' } as const
@@ -373,22 +374,23 @@ test('a new post begins with the channels of the one that was planned elsewhere,
   const { draftId } = await makePost(service, planned, { channels: ['tiktok'], sent })
   await openDraft(page, planned)
   await publish()
-  await anew.waitFor()
-  await button('Close').first().click()
+  await page.getByRole('checkbox', { name: 'I deleted this post on all channels.' }).check()
+  await anew.click()
+  await isForAlone('TikTok')
   const { post } = await makePost(service, planned, { draftId, channels: ['instagram'] })
   await planPost(service, post, 3)
   // The page hears of it by itself.
   await page.waitForTimeout(1500)
   await publish()
   await anew.click()
-  await isForInstagramAlone()
+  await isForAlone('Instagram')
   await service.request(`/api/publications/${post.id}/cancel`, { body: {} })
 
   const wantedAt = new Date(Date.now() + 4 * 86_400_000).toISOString()
   await makePost(service, unplanned, { channels: ['instagram'], wantedAt })
   await openDraft(page, unplanned)
   await publish()
-  await isForInstagramAlone()
+  await isForAlone('Instagram')
 })
 
 /**

@@ -297,10 +297,14 @@ test('the draft’s own video goes out once, although the service is killed in t
   await button('Change it in the video studio').click()
   await page.getByRole('tab', { name: 'Music', selected: true }).waitFor()
   await openDraft(page, /5 quiet habits/)
+  const editorState = () =>
+    page.evaluate(() => (window as unknown as { editorState: EditorState }).editorState)
+  let isBusy = false
   // Another window changes the film while it is drawn for the post.
   await page.route(
     '**/video-studio/export/**',
     async (route) => {
+      isBusy = (await editorState()).busy
       const [draftId] = new URL(filmAddress).pathname.split('/').slice(-1)
       const path = `/api/video-studio/project/${draftId}`
       const { project } = (await service.request(path)).body
@@ -320,12 +324,12 @@ test('the draft’s own video goes out once, although the service is killed in t
   // Nobody has confirmed that film yet.
   await page.getByText('The draft was changed after its text was approved.').waitFor({ timeout: 60_000 })
   expect(youtube.videos).toEqual([])
+  expect(isBusy, 'closing the program would end it').toBe(true)
   await page.getByRole('checkbox', { name: /^Content, rights/, checked: false }).check()
   await button('Send now').click()
   const looksAtIt = () => youtube.calls.includes('GET www.googleapis.com/youtube/v3/videos')
   await expect.poll(looksAtIt, { timeout: 120_000 }).toBe(true)
-  const sends = () =>
-    page.evaluate(() => (window as unknown as { editorState: EditorState }).editorState.sends !== undefined)
+  const sends = async () => (await editorState()).sends !== undefined
   await expect.poll(sends).toBe(true)
 
   youtube.treatment.mood = () => undefined

@@ -4,6 +4,7 @@ import { idOfAgreed } from '../../clients/autopilot-accounts.ts'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { hasWish } from '../../clients/page-wishes.ts'
+import { beginPageWork } from '../../clients/page-work.ts'
 import {
   invalidatePublicationHistory,
   type PublicationHistory,
@@ -381,6 +382,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   /** Their results stand in the panel. */
   const isAllSent = isFurtherAlone && further.isOver && !busy
   const isOnItsWay = busy && !copy.writing
+  useEffect(() => (isOnItsWay ? beginPageWork() : undefined), [isOnItsWay])
   const hasOwnWork = isOnItsWay || (!isAllSent && (copy.editedNow || rights.confirmed))
   // Whoever waits here with the next post would take it for sent when the panel closes with the one before.
   const finished = useEffectEvent((publicationId: string) => {
@@ -439,12 +441,13 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     setError('')
     setProgress(null)
   }
-  const startAnew = () => {
+  /** `deletedFrom`: where its owner has deleted it. */
+  const startAnew = (deletedFrom?: readonly string[]) => {
     // A time that has passed unsent says that it was to be planned, too.
     const isUnsent = shown?.status === 'scheduled' || shown?.status === 'ready'
     if (isUnsent && shown.scheduledAt) setChosenTime(shown.scheduledAt)
     // It takes the place of this one, wherever the last slideshow went, but not where this one is out.
-    const { channels = [] } = shown ? renewal(shown) : {}
+    const channels = deletedFrom ?? (shown ? renewal(shown).channels : undefined) ?? []
     if (channels.length > 0) panel.onSelectedChannelsChange(channels, true)
     // One that was just prepared or planned may not stand in the list yet, and would come back with it.
     const known = shown ? [shown, ...publications] : publications
@@ -491,7 +494,9 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
         actions={
           <>
             {isOnlySought && (
-              <Button onClick={startAnew}>{t('Neuen Beitrag mit aktuellem Entwurf vorbereiten')}</Button>
+              <Button onClick={() => startAnew()}>
+                {t('Neuen Beitrag mit aktuellem Entwurf vorbereiten')}
+              </Button>
             )}
             <Button onClick={close}>{t('Schließen')}</Button>
           </>
@@ -521,7 +526,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
         historyNote={historyNote}
         publishing={publishing}
         onShow={showOther}
-        onStartAnew={startAnew}
+        onStartAnew={() => startAnew()}
+        onDeleted={startAnew}
         onRetry={() => {
           const { captions = {}, tiktokTitle = '' } = shown
           compose.copy.restore({

@@ -52,6 +52,8 @@ interface ReviewViewProps {
   /** Null for the draft itself. */
   onShow: (publication: ListedPublication | null) => void
   onStartAnew: () => void
+  /** It is gone from these channels, and a new one is to take its place. */
+  onDeleted: (channels: readonly string[]) => void
   onRetry: () => void
   onCheckAccount?: (channel: string, profileId: string) => Promise<unknown>
   onClose: () => void
@@ -94,7 +96,9 @@ export function ReviewView(props: ReviewViewProps): JSX.Element {
   const isLive =
     shown.status === 'published' && channels.every((channel) => postState(shown, channel) === 'confirmed')
   const startAnew = () =>
-    isLive && isDeleted ? publishing.reportDeleted(shown, props.onStartAnew) : props.onStartAnew()
+    isLive && isDeleted
+      ? publishing.reportDeleted(shown, () => props.onDeleted(channels))
+      : props.onStartAnew()
   const mayBeLive = [...Object.keys(shown.channels ?? {}), 'youtube'].some((channel) =>
     mayBeLiveUnseen(shown, channel, publications),
   )
