@@ -113,6 +113,7 @@ export default defineConfig({
           ...inWindows,
           setupFiles: [
             ...patience.setupFiles,
+            path('./tests/support/until-built.ts'),
             path('./tests/support/close-windows.ts'),
             path('./tests/support/tell-pages.ts'),
           ],

@@ -8,6 +8,8 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
+  rmSync,
   statSync,
   writeFileSync,
 } from 'node:fs'
@@ -80,10 +82,12 @@ export function buildInterface() {
   )
   if (existsSync(join(root, 'dist/app/index.html')) && !isStale('interface', fingerprint)) return
   console.log('Building the interface …')
-  if (
-    !run('vite', ['build', '--configLoader', 'native', '--logLevel', 'error'], { env: projectEnvironment() })
-  )
-    process.exit(1)
+  const quietly = ['--configLoader', 'native', '--logLevel', 'error']
+  const next = ['--outDir', 'dist/next-app', '--emptyOutDir']
+  if (!run('vite', ['build', ...quietly, ...next], { env: projectEnvironment() })) process.exit(1)
+  // A service that runs meanwhile finds each file whole.
+  rmSync(join(root, 'dist/app'), { recursive: true, force: true })
+  renameSync(join(root, 'dist/next-app'), join(root, 'dist/app'))
   remember('interface', fingerprint)
 }
 

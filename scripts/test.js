@@ -1,19 +1,17 @@
 import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import {
-  buildInterface,
-  installPackages,
-  installSystemPackages,
-  projectEnvironment,
-  root,
-  run,
-} from './prepare.js'
+import { installPackages, projectEnvironment, root } from './prepare.js'
 
 takeLargerPages()
+// Only the tests need what the system has to have, so that is installed beside the packages, the checks and the build.
+const systemPackages = once(
+  spawn(process.execPath, prepares('installSystemPackages'), { cwd: root, stdio: 'inherit' }),
+  'exit',
+)
 installPackages()
-installSystemPackages()
 
 // With one thread, the compiler computes half as much. The tests keep all others busy.
 const checks = [
@@ -35,6 +33,11 @@ function takeLargerPages() {
   } catch {
     // Other systems, and people who aren't root, take the time it takes.
   }
+}
+
+/** Does one of the steps of `prepare.js` in a process of its own. */
+function prepares(step) {
+  return ['--input-type=module', '--eval', `import { ${step} } from './scripts/prepare.js'; ${step}()`]
 }
 
 /** Answers with what a command said and whether it succeeded. */
@@ -64,19 +67,29 @@ const service = join(written, 'server')
 const checking = checks.map(check)
 const writing = check(['service', ['node', 'scripts/write-test-service.ts', service]])
 const building = check(['program', ['tsc', '-p', 'tsconfig.built.json', '--singleThreaded']])
-buildInterface()
+const app = check(['interface', ['node', ...prepares('buildInterface')]])
 const folder = mkdtempSync(join(tmpdir(), 'radarez-test-'))
 const summary = join(folder, 'summary.json')
-const ok = run('vitest', ['run', '--configLoader', 'native'], {
-  env: {
-    ...projectEnvironment(),
-    RADAREZ_TEST_SUMMARY: summary,
-    RADAREZ_TEST_BUILT: '1',
-    // Without one of them, the tests write it themselves, and say what is wrong.
-    ...((await writing).ok ? { RADAREZ_TEST_SERVICE: join(service, 'main.js') } : {}),
-    ...((await building).ok ? { RADAREZ_TEST_PROGRAM: '1' } : {}),
-  },
+const built = join(folder, 'built')
+const env = {
+  ...projectEnvironment(),
+  RADAREZ_TEST_SUMMARY: summary,
+  // The first tests do without the interface. Those that open it come minutes later, and wait for this file.
+  RADAREZ_TEST_BUILT: built,
+  // Without one of them, the tests write it themselves, and say what is wrong.
+  ...((await writing).ok ? { RADAREZ_TEST_SERVICE: join(service, 'main.js') } : {}),
+  ...((await building).ok ? { RADAREZ_TEST_PROGRAM: '1' } : {}),
+}
+const [missing] = await systemPackages
+if (missing) process.exit(missing)
+const tests = spawn('vitest', ['run', '--configLoader', 'native'], { cwd: root, env, stdio: 'inherit' })
+app.then(({ ok, output }) => {
+  if (ok) return writeFileSync(built, '')
+  process.stdout.write(output)
+  tests.kill()
 })
+const [code] = await once(tests, 'exit')
+const ok = code === 0
 const counts = existsSync(summary) ? JSON.parse(readFileSync(summary, 'utf8')) : { passed: 0, failed: 1 }
 for (const done of [folder, written]) rmSync(done, { recursive: true, force: true })
 for (const { name, output, ok } of await Promise.all(checking)) {

@@ -115,10 +115,12 @@ interface DemoTarget {
   url: string
   data: string
   root: string
+  /** For those who read the pages, and look at no picture. */
+  inPlainColours?: boolean
 }
 
 /** Fills a running service through its own routes, the awkward cases included. */
-export async function fillWithDemoData({ url, data, root }: DemoTarget): Promise<void> {
+export async function fillWithDemoData({ url, data, root, inPlainColours }: DemoTarget): Promise<void> {
   async function post<Reply>(path: string, workspace: string, body: object): Promise<Reply> {
     const reply = await fetch(url + path, {
       method: 'POST',
@@ -149,7 +151,7 @@ export async function fillWithDemoData({ url, data, root }: DemoTarget): Promise
   }
   storeFailedPublication(data, drafts[0]!, covers.slice(0, 5))
   await captureDemoPosts(data, drafts[0]!.workspaceId)
-  await planDemoPosts({ data, root, post, upload, design: onPhoto })
+  await planDemoPosts({ data, root, post, upload, design: onPhoto, inPlainColours })
   storeResults(data, covers)
 }
 

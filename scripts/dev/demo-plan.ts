@@ -13,6 +13,8 @@ interface PlanTarget {
   /** Gives the address of a starter photo. */
   upload: (photo: string, workspace: string) => Promise<string>
   design: SlideDesign
+  /** Each of the posts' slides is of one colour: encoding photos takes ten seconds of computing. */
+  inPlainColours?: boolean
 }
 
 type Page = [text: string, photo: string]
@@ -55,7 +57,8 @@ const captionOf = (title: string) =>
   `${title}. Save this for the next quiet morning, and tell me which one you try first.`
 
 /** Fills a week: posts that wait for a time, planned ones, one that went out and one that missed its time. */
-export async function planDemoPosts({ data, root, post, upload, design }: PlanTarget): Promise<void> {
+export async function planDemoPosts(target: PlanTarget): Promise<void> {
+  const { data, root, post, upload, design, inPlainColours } = target
   const week = { weekdays: [0, 1, 2, 3, 4, 5, 6], timezone: Intl.DateTimeFormat().resolvedOptions().timeZone }
   await post('/api/schedule/rhythm', 'main', { channel: 'tiktok', times: ['09:00', '18:00'], ...week })
   await post('/api/schedule/rhythm', 'main', { channel: 'instagram', times: ['18:00'], ...week })
@@ -78,9 +81,13 @@ export async function planDemoPosts({ data, root, post, upload, design }: PlanTa
       theme: 'photo',
       slides,
     })
-    const image = async ([, photo]: Page) => {
-      const picture = join(root, 'public/ui/starter', `${photo}.jpg`)
-      const bytes = await sharp(picture).resize(1080, 1920).png().toBuffer()
+    const image = async ([, photo]: Page, slide: number) => {
+      const size = { width: 1080, height: 1920 }
+      const colour = { r: 20 * index, g: 90 * slide, b: 120 }
+      const picture = inPlainColours
+        ? sharp({ create: { ...size, channels: 3, background: colour } })
+        : sharp(join(root, 'public/ui/starter', `${photo}.jpg`)).resize(size)
+      const bytes = await picture.png().toBuffer()
       return `data:image/png;base64,${bytes.toString('base64')}`
     }
     const publication = await post<{ id: string; reviewToken: string }>('/api/publications', 'main', {

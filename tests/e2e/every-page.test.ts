@@ -196,8 +196,9 @@ async function findControl(visit: Visit, way: readonly string[], menu?: Control)
   const { page } = visit
   const name = way.at(-1)!
   let found: Control | undefined
-  // What a menu switches off may wait for the service's next look at its automations, every half a minute.
-  const timeout = menu ? 90_000 : 15_000
+  // What a menu switches off may wait for the service's next look at its automations, every half a minute. Opening it
+  // again and again all that time took eight seconds of computing.
+  const patience = menu ? { timeout: 90_000, interval: 3000 } : { timeout: 15_000 }
   await expect
     .poll(
       async () => {
@@ -217,7 +218,7 @@ async function findControl(visit: Visit, way: readonly string[], menu?: Control)
         }
         return `not on ${[hash, heading, ...layers].join(', ')}`
       },
-      { timeout, message: way.join(' → ') },
+      { ...patience, message: way.join(' → ') },
     )
     .toBe('there')
   return found!

@@ -35,7 +35,7 @@ export async function makeDemoCopies({ hasTroubles = false } = {}): Promise<Demo
   const template = join(folder, 'template')
   await mkdir(template)
   const first = await startService({ data: template, env })
-  await fillWithDemoData({ url: first.url, data: template, root })
+  await fillWithDemoData({ url: first.url, data: template, root, inPlainColours: true })
   await first.kill()
   await storeYoutubeChannel(template)
   if (hasTroubles) storeTroubles(template)

@@ -26,6 +26,8 @@ const ANSWERED_WITHIN_MS = 7000
 /** What is asked again and again is never quite finished, but none of it takes this long. */
 const LATE_MS = 6000
 const STILL_MS = 180
+/** Each look at a page computes for six milliseconds. */
+const LOOK_MS = 100
 
 /** Asked for all the time, whatever is pressed, or ahead of its use. */
 export const isBackground = (request: string): boolean =>
@@ -69,7 +71,7 @@ export async function press(visit: Visit, control: Control, clicks = 1): Promise
     const isAsked = asked.some((request) => !isBackground(request) && (isAtOnce || !isReading(request)))
     isDead &&= !seen.isNoticed && signs.length === 0 && !isAsked
     if (isDead && !cover && tookMs < noticedWithinMs) {
-      await pause(50)
+      await pause(LOOK_MS)
       continue
     }
     // Told of later, it would pass for the answer to the next press.
@@ -78,7 +80,7 @@ export async function press(visit: Visit, control: Control, clicks = 1): Promise
     // Something that moves all the time is waited for less long than an answer.
     const isMoving = seen.stillForMs < STILL_MS && tookMs < 1700
     if (!(isComing || isMoving) || tookMs > ANSWERED_WITHIN_MS) break
-    await pause(50)
+    await pause(LOOK_MS)
   }
   const slow = (await ask(page, 'isWorking')) ? [] : unanswered(LATE_MS)
   const fresh = await ask(page, 'freshTexts')
