@@ -279,6 +279,19 @@ describe('what goes wrong is said in plain words', () => {
     await expect(ask({ provider: 'deepseek', fetchImpl })).rejects.toThrow('brach ab')
   })
 
+  test('an answer that the provider’s filter ended is a refusal: a shorter one would end there, too', async () => {
+    const text = '{"slides":[{"title":"A"},{"ti'
+    const output = [{ type: 'message', content: [{ type: 'output_text', text }] }]
+    const answers = {
+      openai: { status: 'incomplete', incomplete_details: { reason: 'content_filter' }, output },
+      gemini: { candidates: [{ content: { parts: [{ text }] }, finishReason: 'RECITATION' }] },
+    }
+    for (const [provider, answer] of Object.entries(answers)) {
+      const fetchImpl = async () => Response.json(answer)
+      await expect(ask({ provider, fetchImpl })).rejects.toThrow('hat diese Anfrage abgelehnt')
+    }
+  })
+
   const refusals = [
     {
       request: { provider: 'acme' },

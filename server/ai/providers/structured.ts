@@ -145,6 +145,8 @@ const refused: ReadonlySet<unknown> = new Set([
   'SAFETY',
   'PROHIBITED_CONTENT',
   'BLOCKLIST',
+  'RECITATION',
+  'SPII',
   'content_filter',
 ])
 
@@ -168,10 +170,11 @@ const families: Record<TextRouting, Family> = {
           : { type: 'json_object' },
       },
     }),
-    ending: (reply) =>
-      reply.status === 'incomplete'
-        ? reply.status
-        : outputParts(reply).find(({ type }) => type === 'refusal')?.type,
+    ending(reply) {
+      const { reason } = recordOf(reply.incomplete_details)
+      if (reply.status === 'incomplete') return reason === 'content_filter' ? reason : reply.status
+      return outputParts(reply).find(({ type }) => type === 'refusal')?.type
+    },
     answer: (reply) =>
       joinTexts(outputParts(reply).filter(({ type }) => type === 'output_text')) || textOf(reply.output_text),
   },

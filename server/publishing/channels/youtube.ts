@@ -121,7 +121,7 @@ const errors: readonly ErrorEntry[] = [
     message: 'YouTube hat Titel oder Beschreibung nicht angenommen. Kürze den Text und starte YouTube neu.',
   },
   {
-    // So it goes with every upload of a Google project that was never audited.
+    // An account may keep new uploads private, whatever was asked for.
     code: 'hidden-short',
     kind: 'fix-content',
     match: /YouTube bestätigt (private|unlisted) statt public Sichtbarkeit/,
