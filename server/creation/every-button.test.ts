@@ -331,6 +331,16 @@ test.each(['after its creation was stopped', 'after that went on with the earlie
   },
 )
 
+test('a storyboard that is built again shows the pictures that it has, also when it is stopped before another one', async () => {
+  const made = await reach({ state: 'stopped', hangs: [3, 4], meanwhile: stop, offers: [] })
+  const { storyboardId, id } = made
+  await patient.start({ idea: await reword(storyboardId), storyboardId })
+  await patient.reaches(id, ({ job }) => job.imageCount === 2 && job.imagesRunning === 2)
+  await stop(made)
+  const { slides } = await patient.progressOf(id)
+  expect(slides?.map(({ image }) => image !== '')).toEqual([true, true, false, false])
+})
+
 interface Gap {
   draftId?: string
   jobId: string

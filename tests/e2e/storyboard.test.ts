@@ -278,14 +278,16 @@ test('whoever looks elsewhere or reloads while AI writes a storyboard comes back
 test('earlier storyboards that wait behind the last one are reached without discarding it, and by doing so', async () => {
   service = await startHere()
   const ids: string[] = []
-  for (const topic of ['Fünf Übungen für den Nacken', 'Drei Fehler beim Dehnen']) {
-    const { body } = await service.request('/api/storyboards', { body: { brief: { topic, language: 'de' } } })
+  // The same idea, in other numbers.
+  for (const slideCount of [5, 7]) {
+    const brief = { topic: 'Übungen für den Nacken', language: 'de', slideCount }
+    const { body } = await service.request('/api/storyboards', { body: { brief } })
     ids.push(body.storyboard.id)
   }
   const { page } = await openPage(service.url, { locale: 'de', width: 900, height: 600 })
   await page.getByRole('button', { name: 'Neue Slideshow' }).first().click()
-  const last = page.getByText(/„Drei Fehler beim Dehnen“ wartet/)
-  const earlier = page.getByText(/„Fünf Übungen für den Nacken“ wartet/)
+  const last = page.locator('.storyboard-resume', { hasText: '7 Slides' })
+  const earlier = page.locator('.storyboard-resume', { hasText: '5 Slides' })
   for (const shown of [earlier, last]) {
     await page.getByRole('button', { name: 'Anderes Storyboard' }).click()
     await shown.waitFor()

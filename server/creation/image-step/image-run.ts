@@ -1,7 +1,11 @@
 import { basename } from 'node:path'
 import { AppError } from '../../../src/models/core/app-error.ts'
 import type { CreationJob } from '../../../src/models/creation/creation-job.ts'
-import { finishedPictures, type NativeImage } from '../../../src/models/creation/native-images.ts'
+import {
+  finishedPictures,
+  type NativeImage,
+  normalizeNativeImages,
+} from '../../../src/models/creation/native-images.ts'
 import { MAX_SLIDES, MIN_SLIDES } from '../../../src/models/drafts/slide-mapping.ts'
 import type { CreationRecords, CreationRun } from '../creation-records.ts'
 import type { CreationServices } from '../creation-services.ts'
@@ -42,6 +46,10 @@ export function createImageRun(options: ImageRunOptions) {
       )
     }
     const images = await usableImages(claimed, services.media)
+    // Those of an earlier plan show from now on, and stay when this run is stopped.
+    const stored = normalizeNativeImages(records.find(id)?.nativeImages, count)
+    const nativeImages = stored.map((image, place) => image ?? images[place]).filter(Boolean)
+    records.touch(held, { nativeImages, imageCount: nativeImages.length })
     const lane = lanes.withStickers(claimed, preparation?.stickers)
     lane.hasBegun = true
     lane.stickers?.closePrefetch()

@@ -60,3 +60,13 @@ test('a template made of an idea’s slideshow keeps headings above the middle o
     expect(middlesOf(made.design ?? {})).toEqual(middlesOf(slide.design))
   }
 })
+
+test('a cover whose second line was given no place has it right below its heading, also in an own template', () => {
+  const texts = [{ title: 'Mittagessen für volle Wochen', body: 'einmal kochen, viermal essen' }]
+  const cover: SlideDesign = { titleX: 0.07, titleY: 0.09, titleWidth: 0.86, titleHeight: 0.26 }
+  const slide = { ...texts[0]!, image: '/media/a.jpg', imagePrompt: '', design: cover, layers: [] }
+  const { fillsCover: _, ...look } = lookOfSlides([slide, slide])
+  const [made] = templateSlides({ look, texts, photos: ['/media/a.jpg'], language: 'de' })
+  const { titleY = 0, titleHeight = 0, bodyY = 0 } = made?.design ?? {}
+  expect(bodyY - titleY - titleHeight).toBeLessThan(0.05)
+})

@@ -58,5 +58,5 @@ export function withRoomForWords(slide: Slide): Slide {
   if (!hasBody) return { ...slide, design: roomy }
   // Without a frame of its own, the sentence would be placed anew, beside the title's edge.
   const { x: bodyX, width: bodyWidth } = boxes.body
-  return { ...slide, design: { ...roomy, bodyX, bodyWidth, bodyY: Math.max(boxes.body.y, below) } }
+  return { ...slide, design: { ...roomy, bodyX, bodyWidth, bodyY: Math.max(design.bodyY ?? 0, below) } }
 }

@@ -63,6 +63,25 @@ test('a title that an earlier template hid has the letters of the sentence that 
   expect(titleHighlight).toBeUndefined()
 })
 
+test('a template whose photos carry a heading alone leaves out the cards that hold a recipe', () => {
+  const photo: SlideDesign = { imagePlacement: 'full', bodyVisible: false }
+  const look = lookOfSlides(
+    [photo, photo, { imagePlacement: 'none' } as const, photo, { imagePlacement: 'none' } as const].map(
+      (design) => ({
+        title: 'Skyr jars',
+        body: 'Berries on top.',
+        image: '',
+        imagePrompt: '',
+        design,
+        layers: [],
+      }),
+    ),
+  )
+  const texts = Array(6).fill({ title: 'Lentil soup', body: '' })
+  const slides = templateSlides({ look, texts, photos: ['/media/a.jpg'], language: 'en' })
+  expect(slides.map(({ image }) => image)).toEqual(Array(6).fill('/media/a.jpg'))
+})
+
 test('slides of text leave the photos to the others', () => {
   const text = { title: 'Lavender', body: 'From the field.' }
   const look = lookOfSlides(

@@ -88,6 +88,9 @@ function withRoom(design: SlideDesign): SlideDesign {
   return roomy
 }
 
+/** Without its sentence, all that is left of it is a heading on plain ground. */
+const isCard = (design: SlideDesign | null) => design?.imagePlacement === 'none' && !hidesBody(design)
+
 /** A template with few words stays one: its examples set the length of the new texts. */
 export function lookOfSlides(slides: readonly Slide[]): TemplateLook {
   const titleOnly = hidesBody(slides[1]?.design)
@@ -108,7 +111,9 @@ export function lookOfSlides(slides: readonly Slide[]): TemplateLook {
           },
         }
   return {
-    slides: slides.map(lookWithoutLayers),
+    slides: slides
+      .filter(({ design }, index) => index === 0 || !titleOnly || !isCard(design))
+      .map(lookWithoutLayers),
     limits,
     rules: '',
     titleOnly,

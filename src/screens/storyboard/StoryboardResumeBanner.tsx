@@ -10,8 +10,10 @@ import { Button } from '../../kit/Button.tsx'
 import { showToast } from '../../kit/toast-stack.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import { clipAtSentence } from '../../models/core/clip-at-sentence.ts'
+import { shownLanguageName } from '../../models/language/content-language.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
 import type { PublicStoryboard } from '../../models/storyboard/storyboard-cards.ts'
+import { storyboardFacts } from './storyboard-facts.ts'
 
 /** The one that was left last, or the next after `before`. A phone begins only those of own versions. */
 async function readLatest(before = '', signal?: AbortSignal): Promise<PublicStoryboard | null> {
@@ -28,7 +30,7 @@ export default function StoryboardResumeBanner({
   onOpen: (storyboard: PublicStoryboard) => void
   onTakeUp: (plan: Plan) => void
 }): JSX.Element | null {
-  const { t } = useLocale()
+  const { t, locale } = useLocale()
   const [begun, setBegun] = useState<{ plan: Plan; hasFailed?: boolean } | null>(null)
   const [found, setFound] = useState<PublicStoryboard | null>(null)
   /** What its person has passed over to get to the one that shows. */
@@ -79,6 +81,7 @@ export default function StoryboardResumeBanner({
   }
   if (found?.status !== 'draft' && found?.status !== 'approved') return null
   const topic = clipAtSentence(found.brief.topic || plainText(found.slides[0]?.title), 60)
+  const language = shownLanguageName(found.brief.language, locale)
   const discard = async () => {
     setFound(null)
     // Whoever plans the same idea again wants another one.
@@ -118,6 +121,7 @@ export default function StoryboardResumeBanner({
             : 'Dein Storyboard „{topic}“ wartet auf deine Freigabe.',
           { topic },
         )}
+        <small>{storyboardFacts({ ...found, count: found.slides.length, language }, t)}</small>
       </p>
       {next && next.id !== found.id && (
         <Button look="plain" onClick={showNext}>

@@ -28,7 +28,6 @@ import { clamp } from '../../models/core/numbers.ts'
 import { textForm } from '../../models/core/text.ts'
 import { IDEA_MIN_LENGTH } from '../../models/creator/create-form.ts'
 import { creatorStyleHasNoImages, normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
-import { matchStylePreset } from '../../models/creator/style-presets.ts'
 import { discoveryCardTitle } from '../../models/discover/post-title.ts'
 import { shownLanguageName } from '../../models/language/content-language.ts'
 import { closeTexts } from '../../models/remix/remix-labels.ts'
@@ -46,6 +45,7 @@ import { BriefEditor } from './BriefEditor.tsx'
 import { briefSentences } from './brief-sentences.ts'
 import { CardPicture } from './CardPicture.tsx'
 import { StoryboardCard } from './StoryboardCard.tsx'
+import { storyboardFacts } from './storyboard-facts.ts'
 import {
   createStoryboardSession,
   endingOf,
@@ -104,15 +104,8 @@ export default function StoryboardView(props: StoryboardViewProps): JSX.Element 
   // Until the original was read, nobody knows its language.
   const isOpenLanguage = !record && options.sourceLanguage === true && !options.language
   const language = isOpenLanguage ? '' : shownLanguageName(brief.language, locale)
-  const facts = [
-    kind === 'create' &&
-      t(
-        matchStylePreset({ preset: creator.preset, format: options.format, style: creator.style }).preset
-          .label,
-      ),
-    t('{count} Slides', { count: record ? cards.length : brief.slideCount }),
-    language || t('Wie das Original'),
-  ]
+  const count = record ? cards.length : brief.slideCount
+  const facts = { kind, options, count, language: language || t('Wie das Original') }
   const hint = (() => {
     if (built) return ''
     if (busy === 'plan') return t('Das Storyboard wird gerade geschrieben.')
@@ -143,7 +136,7 @@ export default function StoryboardView(props: StoryboardViewProps): JSX.Element 
                 {clipAtSentence(brief.topic, 60) || (source ? discoveryCardTitle(source) : t('Ohne Thema'))}
               </h2>
               <div className="storyboard-facts" role="group" aria-label={t('Brief')}>
-                {facts.filter(Boolean).join(' · ')}
+                {storyboardFacts(facts, t)}
                 <button
                   ref={adjust}
                   type="button"
