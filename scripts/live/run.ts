@@ -28,6 +28,7 @@ import { type ModelTask, taskOf, writeAnswer } from '../../tests/support/writing
 import { findBrowser } from '../find-browser.ts'
 import { moveClock } from './moved-clock.ts'
 import { startNumbers } from './numbers.ts'
+import { createCups, speakInTones } from './pictures-and-speech.ts'
 import { PIN_IMAGES, PINTEREST, startPinterest } from './pinterest.ts'
 
 // The whole program, with everybody outside of it faked: to be lived with, by hand or from a script. What it is told
@@ -68,6 +69,8 @@ const models = {
   write: writeAnswer,
   asked: [] as ModelTask[],
 }
+providers.draw = await createCups()
+providers.speak = speakInTones
 providers.behave = (request) => {
   if (request.method === 'GET') return 'good'
   const task = taskOf(request)

@@ -62,6 +62,9 @@ test('a key is saved, tested, used and removed, and shows up nowhere', async () 
   expect([name, size]).toEqual(['Sprachspur', text.length + 4])
   const track = await service.request(url.replace(/[0-9a-f-]{36}/, (id: string) => id.toUpperCase()))
   expect([track.headers.get('content-type'), track.body]).toEqual(['audio/mpeg', `ID3 ${text}`])
+  // Whoever moves the player's slider hears it from there.
+  const rest = await service.request(url, { headers: { range: 'bytes=4-' } })
+  expect([rest.status, rest.body]).toEqual([206, text])
   expect((await service.request(url.replace(/\w+-/, 'ffffffff-'))).status).toBe(404)
 
   const replaced = await keys({ provider, apiKey: 'wrong-key-00', validate: true })

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { readFile } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { join } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
@@ -7,6 +7,7 @@ import type { JsonRecord } from '../../src/models/core/json.ts'
 import { type Workspace, workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
 import { writeFileAtomically } from '../core/atomic-file.ts'
 import type { DocumentStore } from '../core/document-store.ts'
+import { streamFile } from '../core/http-cache.ts'
 import type { ProviderCredentialStore } from '../core/provider-credentials.ts'
 import { body, json } from '../core/reply.ts'
 import type { RouteHandler } from '../core/request-road.ts'
@@ -78,16 +79,18 @@ export function createVoiceRoutes({
     return { asset, provider: 'elevenlabs', model }
   }
 
-  async function play(id: string, response: ServerResponse): Promise<void> {
-    const bytes = await readFile(audioFile(id)).catch((cause) => {
+  async function play(id: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const file = audioFile(id)
+    const { size } = await stat(file).catch((cause) => {
       throw new AppError('Audio nicht gefunden.', { status: 404, cause })
     })
-    response.writeHead(200, {
+    // Without ranges, whoever moves the player's slider is back at the beginning.
+    const headers = {
       'Content-Type': 'audio/mpeg',
-      'Content-Length': bytes.length,
+      'Accept-Ranges': 'bytes',
       'Cache-Control': 'private, max-age=3600',
-    })
-    response.end(response.req.method === 'HEAD' ? undefined : bytes)
+    }
+    await streamFile(request, response, { file, size, headers })
   }
 
   return async (request, response, { path }) => {
@@ -98,7 +101,7 @@ export function createVoiceRoutes({
     } else if (path === '/api/ai/voice' && method === 'POST') {
       json(response, 201, await speak(request, await body(request, 65_536)))
     } else if (audioId && (method === 'GET' || method === 'HEAD')) {
-      await play(audioId.toLowerCase(), response)
+      await play(audioId.toLowerCase(), request, response)
     } else {
       return false
     }

@@ -52,6 +52,10 @@ export interface FakeProviders {
   requests: ProviderRequest[]
   /** What the models write, until changed. */
   answer: string
+  /** A PNG; a tiny one, until changed. */
+  draw: (request: ProviderRequest) => Buffer
+  /** An MP3 by its first bytes only, until changed: nobody can play it. */
+  speak: (text: string) => Buffer | Promise<Buffer>
   /** Decides per request, counted from 0. */
   behave: (request: ProviderRequest, index: number) => Behaviour
   stop(): Promise<void>
@@ -97,7 +101,7 @@ export async function startFakeProviders(): Promise<FakeProviders> {
         : { status: 401, code: 'invalid_api_key' }
       return fail(response, refusal)
     }
-    const reply = provider.reply(request, { behaviour, answer: fakes.answer, picture })
+    const reply = await provider.reply(request, { ...fakes, behaviour })
     if (!reply) return fail(response, { status: 400, code: 'invalid_request' })
     if (Buffer.isBuffer(reply)) response.setHeader('Content-Type', 'audio/mpeg').end(reply)
     else response.setHeader('Content-Type', 'application/json').end(JSON.stringify(reply))
@@ -110,6 +114,8 @@ export async function startFakeProviders(): Promise<FakeProviders> {
     fetch: (input, init) => realFetch(String(input).replace('https://', `${url}/`), init),
     requests: [],
     answer: '{"ok":true}',
+    draw: () => picture,
+    speak: (text) => Buffer.from(`ID3 ${text}`),
     behave: () => 'good',
     async stop() {
       server.closeAllConnections()
@@ -158,10 +164,8 @@ function fail(
   response.end(JSON.stringify(detail ? { detail: { status: detail } } : { error }))
 }
 
-interface Given {
+interface Given extends Pick<FakeProviders, 'answer' | 'draw' | 'speak'> {
   behaviour: Behaviour
-  answer: string
-  picture: Buffer
 }
 
 interface FakeProvider {
@@ -219,7 +223,8 @@ const speechLimits: Record<string, number> = {
 const providers: Record<string, FakeProvider> = {
   'api.openai.com': {
     key: bearer,
-    reply({ path, method, body }, { behaviour, answer, picture }) {
+    reply(request, { behaviour, answer, draw }) {
+      const { path, method, body } = request
       if (method === 'GET') return path === '/v1/models' ? { data: [] } : undefined
       if (path === '/v1/responses') {
         const format = body.text?.format
@@ -240,7 +245,7 @@ const providers: Record<string, FakeProvider> = {
       if (path === '/v1/images/generations' ? body.n !== 1 : !/name="image"; filename="/.test(body)) {
         return undefined
       }
-      return { data: behaviour === 'refusal' ? [] : [{ b64_json: picture.toString('base64') }] }
+      return { data: behaviour === 'refusal' ? [] : [{ b64_json: draw(request).toString('base64') }] }
     },
   },
   'api.anthropic.com': {
@@ -273,12 +278,12 @@ const providers: Record<string, FakeProvider> = {
   'dashscope-intl.aliyuncs.com': chat('/compatible-mode/v1'),
   'api.elevenlabs.io': {
     key: ({ headers }) => headers['xi-api-key'],
-    reply({ path, method, body }) {
+    reply({ path, method, body }, { speak }) {
       if (path === '/v1/user') return { subscription: {} }
       if (path === '/v1/voices') return { voices: [{ voice_id: 'anna', name: 'Anna', category: 'premade' }] }
       const isSpeech = method === 'POST' && path === '/v1/text-to-speech/anna?output_format=mp3_44100_128'
       const isTaken = isSpeech && body.text?.length <= (speechLimits[body.model_id] ?? 0)
-      return isTaken ? Buffer.from(`ID3 ${body.text}`) : undefined
+      return isTaken ? speak(body.text) : undefined
     },
   },
 }
