@@ -82,7 +82,9 @@ function createNotes(data: string) {
     has: (kind: SentKind, id: string): boolean => filesOf(kind, id).length > 0,
     read(kind: SentKind, id: string): JsonRecord | null {
       try {
-        const notes = filesOf(kind, id).flatMap((file) => parseDocument(id, readFileSync(file, 'utf8')) ?? [])
+        const notes = filesOf(kind, id)
+          .map((file) => parseDocument(id, readFileSync(file, 'utf8')))
+          .filter((note) => note !== null)
         const [fullest, ...others] = notes.sort((a, b) => outOn(b).length - outOn(a).length)
         return fullest ? others.reduce(joined, fullest) : null
       } catch {
