@@ -6,6 +6,7 @@ import type { StoredPublication } from '../../src/models/publishing/publication-
 import type { ChannelRecord } from '../../src/models/publishing/publication-types.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import { parseDocument, readableDocument } from '../core/parse-document.ts'
+import { stoppedStatus } from './desktop-claim.ts'
 import { deliveryOf } from './publication-store.ts'
 import type { VideoWorkRecord } from './video-services.ts'
 
@@ -32,43 +33,65 @@ const isNoted = (post: JsonRecord) => outOn(post).length > 0 || post.youtubeEnab
 
 const shortsOut: readonly string[] = ['uploading', 'uploaded', 'processing', 'published', 'upload-ambiguous']
 
+/** One note of a post, with what only another one of it says is out. */
+function joined(note: JsonRecord, other: JsonRecord): JsonRecord {
+  const only = outOn(other).filter((channel) => !outOn(note).includes(channel))
+  const post = { ...other, ...note }
+  if (only.length === 0) return post
+  const states = other.channels as StoredPublication['channels']
+  const left = Object.entries(states).filter(([channel]) => only.includes(channel))
+  const channels = { ...(note.channels as typeof states), ...Object.fromEntries(left) }
+  return { ...post, channels, status: stoppedStatus(channels) }
+}
+
+/** None where there is no such folder. */
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder)
+  } catch {
+    return []
+  }
+}
+
 function createNotes(data: string) {
   const folderOf = (kind: SentKind, id: string) => join(data, folders[kind], id)
-  const fileOf = (kind: SentKind, id: string) => join(folderOf(kind, id), 'sent.json')
+  /** A power cut may leave empty ones. */
+  function filesOf(kind: SentKind, id: string): string[] {
+    const names = namesIn(folderOf(kind, id)).filter((name) => /^sent\b.*\.json$/.test(name))
+    return names.map((name) => join(folderOf(kind, id), name)).filter((file) => statSync(file).size > 0)
+  }
 
   return {
     /** Never fails: the library itself has it. */
     keep(kind: SentKind, post: JsonRecord & { id: string }): void {
-      const file = fileOf(kind, post.id)
       try {
-        if (!isNoted(post)) rmSync(file, { force: true })
-        else if (existsSync(folderOf(kind, post.id))) {
+        const folder = folderOf(kind, post.id)
+        const earlier = filesOf(kind, post.id)
+        // Named by what is out: a backup that is copied over the data folder replaces none that knows more.
+        const file = join(folder, `${['sent', ...outOn(post)].join('-')}.json`)
+        const isKept = isNoted(post) && existsSync(folder)
+        if (isKept) {
           writeFileSync(`${file}.new`, JSON.stringify(post), { mode: 0o600 })
           renameSync(`${file}.new`, file)
         }
+        for (const other of earlier) if (!isKept || other !== file) rmSync(other, { force: true })
       } catch {
         // The disk is full or read-only.
       }
     },
-    has(kind: SentKind, id: string): boolean {
-      const file = fileOf(kind, id)
-      // A power cut may leave an empty one.
-      return existsSync(file) && statSync(file).size > 0
-    },
+    has: (kind: SentKind, id: string): boolean => filesOf(kind, id).length > 0,
     read(kind: SentKind, id: string): JsonRecord | null {
       try {
-        return parseDocument(id, readFileSync(fileOf(kind, id), 'utf8'))
+        const notes = filesOf(kind, id)
+          .map((file) => parseDocument(id, readFileSync(file, 'utf8')))
+          .filter((note) => note !== null)
+        const [fullest, ...others] = notes.sort((a, b) => outOn(b).length - outOn(a).length)
+        return fullest ? others.reduce(joined, fullest) : null
       } catch {
         return null
       }
     },
-    ids(kind: SentKind): string[] {
-      try {
-        return readdirSync(join(data, folders[kind]))
-      } catch {
-        return []
-      }
-    },
+    ids: (kind: SentKind): string[] => namesIn(join(data, folders[kind])),
   }
 }
 
@@ -140,7 +163,7 @@ export function recallSentPosts(
         ? out.some((channel) => !outOn(post).includes(channel))
         : out.length > 0 || withShort.has(id)
       if (!sent || !isNews) continue
-      const record = post ? ([kind, { ...post, ...sent }] as const) : missedRecord(store, kind, sent)
+      const record = post ? ([kind, joined(sent, post)] as const) : missedRecord(store, kind, sent)
       if (!record) continue
       store.put(record[0], { ...record[1], id })
       if (!post) missed.add(id)

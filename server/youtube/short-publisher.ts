@@ -163,7 +163,6 @@ export function createYoutubeShortPublisher({
   function forgetUnsent(publicationId: string): void {
     const claim = claimOf(publicationId)
     if (!claim || !isSafeToRepeat(claim)) return
-    rmSync(beginningOf(publicationId), { force: true })
     file.change(({ records }) => records.splice(records.findIndex(isOwn(publicationId)), 1))
   }
 
@@ -438,6 +437,7 @@ export function createYoutubeShortPublisher({
       error: messageOf(error),
     } as const
     try {
+      if (isUnsent) rmSync(beginningOf(publicationId), { force: true })
       update(publicationId, outcome)
     } catch (cause) {
       // The next upload settles its claim, which says whether it had begun.

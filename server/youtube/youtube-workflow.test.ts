@@ -181,6 +181,10 @@ test('a Short that YouTube refused before its upload goes out with its post at t
   await room.workflow.enqueue(post.id)
   await expect.poll(() => statusOf(room, post)).toBe('failed')
   youtube.treatment.mood = () => undefined
+  // Also where a move loses the notes of what YouTube heard.
+  await rm(join(room.data, 'dividaro-youtube-shorts.json'))
+  room.restoreNotes()
+  expect(statusOf(room, post)).toBe('failed')
 
   const anew = { ...post, channels: { tiktok: channel('ready') } }
   room.store.put('publication', { ...anew, status: 'scheduled' })
