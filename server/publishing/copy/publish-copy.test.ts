@@ -116,6 +116,27 @@ test('what a person typed stays, unless they ask for that very field anew', asyn
   expect(stored()).toMatchObject({ title: 'Meine Brote', tiktok: expect.stringContaining('Sieben') })
 })
 
+test('texts that a full disk refused are paid for once, however often they are asked for, and saved once there is room', async () => {
+  save()
+  const { page_count: pages } = store.database.prepare('PRAGMA page_count').get()!
+  write = async () => {
+    store.database.exec(`PRAGMA max_page_count = ${pages}`)
+    return written('Drei Suppen für kalte Tage. '.repeat(500))
+  }
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {})
+  await pass(2000)
+  // As for a draft that an automation is to post.
+  for (let minutes = 0; minutes < 5; minutes++) {
+    copy.ensure(draft())
+    await pass(60_000)
+  }
+  expect([asked.length, stored()]).toEqual([1, undefined])
+  log.mockRestore()
+  store.database.exec('PRAGMA max_page_count = 100000')
+  await pass(60_000)
+  expect([asked.length, stored()]).toEqual([1, expect.objectContaining({ source: 'auto' })])
+})
+
 test('new texts that are asked for twice, as after closing and opening the panel, are paid for once', async () => {
   save()
   await pass(2000)

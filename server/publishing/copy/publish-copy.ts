@@ -359,11 +359,11 @@ export function createPublishCopyService({
     const { id } = draft
     const state = stateOf(id)
     state.workspaceId = draft.workspaceId || state.workspaceId || LEGACY_WORKSPACE_ID
-    const isHeld = isLeased(id) || isBound(id)
-    state.pending = isHeld ? copy : null
-    storeState(state)
-    if (isHeld) scheduleFlush(id)
-    else store.put('draft', { ...draft, publishCopy: copy })
+    // Until the disk has taken it, too: others would be paid for.
+    state.pending = copy
+    scheduleFlush(id)
+    if (isLeased(id) || isBound(id)) storeState(state)
+    else flush(id)
   }
 
   function scheduleFlush(id: string, delayMs?: number): void {
