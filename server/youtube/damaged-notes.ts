@@ -6,7 +6,7 @@ import { interruptedOutcome, type ShortPublisher, type UploadClaim } from './sho
 import type { WorkRecord, WorkRecords } from './workflow-records.ts'
 
 interface NotesParts {
-  records: Pick<WorkRecords, 'all' | 'update' | 'replaceDamaged'>
+  records: Pick<WorkRecords, 'all' | 'update' | 'putBack' | 'replaceDamaged'>
   publisher: Pick<ShortPublisher, 'toldClaims' | 'replaceDamaged' | 'isForgotten'>
   publications: () => readonly StoredPublication[]
   newRecord: (publication: StoredPublication, channelId: string | undefined) => WorkRecord
@@ -17,22 +17,25 @@ interface NotesParts {
  * is made anew from the other. What neither can tell is unclear, so nothing goes out twice.
  */
 export function restoreShortNotes({ records, publisher, publications, newRecord }: NotesParts) {
-  const areRecordsNew = records.replaceDamaged(() => {
-    const claims = publisher.toldClaims()
-    return publications()
-      .filter(({ youtubeEnabled }) => youtubeEnabled === true)
-      .sort((a, b) => (a.createdAt < b.createdAt ? -1 : 1))
-      .map((publication) => {
-        const claim = claims?.find(({ publicationId }) => publicationId === publication.id)
-        const { createdAt, recreateOf, youtubeChannelId = claim?.channelId } = publication
-        return {
-          ...newRecord(publication, youtubeChannelId ?? undefined),
-          ...(recreateOf && { recreateOf, youtubeRecreate: true }),
-          createdAt,
-          ...(claim ? outcomeOf(claim) : outcomeWithoutClaim(publication, claims !== null)),
-        }
-      })
-  })
+  const claims = publisher.toldClaims()
+  const shorts = publications()
+    .filter(({ youtubeEnabled }) => youtubeEnabled === true)
+    .sort((a, b) => (a.createdAt < b.createdAt ? -1 : 1))
+  function recordOf(publication: StoredPublication): WorkRecord {
+    const claim = claims?.find(({ publicationId }) => publicationId === publication.id)
+    const { createdAt, recreateOf, youtubeChannelId = claim?.channelId } = publication
+    return {
+      ...newRecord(publication, youtubeChannelId ?? undefined),
+      ...(recreateOf && { recreateOf, youtubeRecreate: true }),
+      createdAt,
+      ...(claim ? outcomeOf(claim) : outcomeWithoutClaim(publication, claims !== null)),
+    }
+  }
+  const areRecordsNew = records.replaceDamaged(() => shorts.map(recordOf))
+  // An older one lacks what was prepared since. Without a record, a Short that may have left would wait for ever.
+  const listed = new Set(records.all().map(({ publicationId }) => publicationId))
+  const missed = shorts.filter(({ id, youtubeError }) => !listed.has(id) && !youtubeError).map(recordOf)
+  records.putBack(missed.filter((record) => !isBeforeUpload(record)))
   // Only now: while neither tells anything, an empty list here would say that nothing was ever sent.
   const areClaimsNew = publisher.replaceDamaged(() => records.all().filter(mayBeOnYoutube).map(claimOf))
   // A backup or a cloud folder may have brought both back older. What then fails would count as never sent.

@@ -873,7 +873,6 @@ test.each([
     const next = await openRoom({ data: room.data, keychain: room.keychain })
     next.restoreNotes()
     await next.workflow.recover()
-    await next.workflow.enqueue(second.id)
     expect(() => release(next, second)).toThrow('muss geprüft werden')
     expect(next.workflow.status(second.id)).toMatchObject({ status: 'upload-ambiguous', retry: false })
     expect(youtube.videos).toHaveLength(2)
