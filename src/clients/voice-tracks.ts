@@ -37,12 +37,13 @@ function keep(work: { wish: VoiceWish; track: VoiceTrack }, brand: string): void
   }
 }
 
-function kept(): VoiceWork | undefined {
+/** The last one that was made. It stays until there is another one. */
+export function keptVoice(): { wish: VoiceWish; track: VoiceTrack } | undefined {
   try {
     const { wish, track } = recordOf(JSON.parse(scopedStorage(localStorage).getItem(KEY) ?? '{}'))
     if (!isRecord(wish) || !isRecord(track)) return undefined
     // Only this file writes them.
-    return { wish: wish as unknown as VoiceWish, track: Promise.resolve(track as unknown as VoiceTrack) }
+    return { wish: wish as unknown as VoiceWish, track: track as unknown as VoiceTrack }
   } catch {
     return undefined
   }
@@ -63,12 +64,11 @@ export function speak(wish: VoiceWish, takesUp = false): Promise<VoiceTrack> {
   return track
 }
 
-/** What was spoken last, or is on its way, also since before the page was loaded anew or the window closed. */
+/** What was asked for last, or is on its way, also since before the page was loaded anew. */
 export function lastSpoken(): VoiceWork | undefined {
   const [left] = wishesLeftAlone<VoiceWish>('ai/voice')
   if (left) void speak(left, true)
-  const work = works.get(activeWorkspaceId())
-  return work?.track ? work : (kept() ?? work)
+  return works.get(activeWorkspaceId())
 }
 
 /** Its person has read why the last one failed. */

@@ -1,16 +1,17 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { pageWorks } from '../../clients/page-work.ts'
 import type { ImageCollection } from '../../models/collections/image-collection.ts'
 import { PinterestPicker } from './PinterestPicker.tsx'
 
 afterEach(() => vi.restoreAllMocks())
 
 test('the pictures go where the picker says, also after another window has deleted the collection', async () => {
-  const imports: string[] = []
+  const imports: [into: string, holdsPage: boolean][] = []
   vi.spyOn(window, 'fetch').mockImplementation(async (input) => {
     const [, into] = /collections\/([\w-]+)\/import/.exec(String(input)) ?? []
-    if (into) imports.push(into)
+    if (into) imports.push([into, pageWorks()])
     const pins = [{ id: 'p1', pinUrl: '', thumbUrl: '', imageUrl: '', alt: 'Kanne' }]
     return Response.json({ pins, photos: [], failed: [] })
   })
@@ -30,5 +31,7 @@ test('the pictures go where the picker says, also after another window has delet
   await rerender(picker([sea!]))
   await expect.element(page.getByRole('combobox', { name: 'Sammlung' })).toHaveDisplayValue('Meer')
   await page.getByRole('button', { name: '1 Bild hinzufügen' }).click()
-  await expect.poll(() => imports).toEqual(['Meer'])
+  // Until they are there, whoever closes the window is asked.
+  await expect.poll(() => imports).toEqual([['Meer', true]])
+  await expect.poll(pageWorks).toBe(false)
 })

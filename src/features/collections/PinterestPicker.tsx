@@ -10,6 +10,7 @@ import {
   useState,
 } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { beginPageWork } from '../../clients/page-work.ts'
 import { type BrandRoad, roadToBrand } from '../../clients/workspace-scope.ts'
 import { Button } from '../../kit/Button.tsx'
 import { usePhoneLayout } from '../../kit/floating/media-queries.ts'
@@ -82,6 +83,7 @@ export function PinterestPicker({
     )
   const add = async () => {
     const road = roadToBrand()
+    const end = beginPageWork()
     setImporting(true)
     setImportError('')
     try {
@@ -99,6 +101,7 @@ export function PinterestPicker({
     } catch (error) {
       setImportError(t(messageOf(error)))
     } finally {
+      end()
       setImporting(false)
     }
   }

@@ -3,6 +3,7 @@ import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { keepUnplanned } from '../../clients/unplanned-versions.ts'
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
+import { hasDirtyDialog } from '../../kit/modal-stack.ts'
 import { storyboardBrief } from '../../models/storyboard/storyboard-brief.ts'
 import { createStoryboardSession } from '../storyboard/storyboard-state.ts'
 import { RemixDialog } from './RemixDialog.tsx'
@@ -53,6 +54,8 @@ test('a page that is thrown away while somebody types, as on a phone, brings the
   const wishes = page.getByRole('textbox', { name: /^Eigene Anweisungen/ })
   const { unmount } = await render(dialog)
   await wishes.fill('Alle Bilder rot')
+  // So closing the program asks nobody about them.
+  expect(hasDirtyDialog()).toBe(false)
   await unmount()
   for (const other of ['1', '2', '3', '4', '5']) keepUnplanned(other, { brief: { tone: 'ruhig' } })
 

@@ -109,6 +109,7 @@ export function RemixDialog({ source: post, onClose, onStart }: RemixDialogProps
       parted
       className="remix-dialog"
       dirty={`${options.instructions}${options.topic}${options.direction}`.trim() !== ''}
+      saved
       onClose={discard}
       actions={
         <>

@@ -30,24 +30,24 @@ test('why a paid voice failed is told to whoever comes back, and not again once 
   expect(second.getByText('Quota used up.').query()).toBeNull()
 })
 
-test('a paid voice is there again once its person has read why the next one failed', async () => {
+test('a paid voice stays when the next one fails, also for whoever looked elsewhere meanwhile', async () => {
   const asset = { url: '/api/ai/assets/first.mp3', name: 'First' }
   let answer = () => Response.json({ asset }, { status: 201 })
   vi.stubGlobal('fetch', async () => answer())
-  const open = () =>
-    render(
-      <LocaleProvider>
-        <VoiceTrackPanel configured />
-      </LocaleProvider>,
-    )
   await speak({ text: 'Warm bread.', voiceId: 'v', model: '' })
   answer = () => Response.json({ error: 'Quota used up.' }, { status: 402 })
   await expect(speak({ text: 'Warm rolls.', voiceId: 'v', model: '' })).rejects.toThrow()
 
-  const first = await open()
-  await expect.element(first.getByText('Quota used up.')).toBeVisible()
-  await first.unmount()
+  const panel = await render(
+    <LocaleProvider>
+      <VoiceTrackPanel configured />
+    </LocaleProvider>,
+  )
+  await expect.element(panel.getByText('Quota used up.')).toBeVisible()
+  await expect.element(panel.getByRole('link')).toHaveAttribute('href', asset.url)
 
-  const second = await open()
-  await expect.element(second.getByRole('link')).toHaveAttribute('href', asset.url)
+  answer = () => Response.json({ error: 'Too many requests.' }, { status: 429 })
+  await panel.getByRole('button').last().click()
+  await expect.element(panel.getByText('Too many requests.')).toBeVisible()
+  await expect.element(panel.getByRole('link')).toHaveAttribute('href', asset.url)
 })

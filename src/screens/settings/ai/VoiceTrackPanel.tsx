@@ -4,7 +4,13 @@ import { useAiSetup } from '../../../clients/ai-setup.ts'
 import { apiRequest } from '../../../clients/json-request.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { useKeptText } from '../../../clients/use-kept-state.ts'
-import { lastSpoken, settleFailure, speak, type VoiceTrack } from '../../../clients/voice-tracks.ts'
+import {
+  keptVoice,
+  lastSpoken,
+  settleFailure,
+  speak,
+  type VoiceTrack,
+} from '../../../clients/voice-tracks.ts'
 import { Button } from '../../../kit/Button.tsx'
 import { FieldError } from '../../../kit/FieldError.tsx'
 import { Select } from '../../../kit/Select.tsx'
@@ -19,9 +25,11 @@ export function VoiceTrackPanel({ configured }: { configured: boolean }): JSX.El
     | undefined
   const [voices, setVoices] = useState<readonly { id: string; name: string }[]>([])
   const [last] = useState(lastSpoken)
-  const [voiceId, setVoiceId] = useKeptText('voice to try', last?.wish.voiceId ?? preferences?.voiceId ?? '')
-  const [text, setText] = useKeptText('text to speak', last?.wish.text ?? '')
-  const [track, setTrack] = useState<VoiceTrack | null>(null)
+  const [kept] = useState(keptVoice)
+  const { wish } = last ?? kept ?? {}
+  const [voiceId, setVoiceId] = useKeptText('voice to try', wish?.voiceId ?? preferences?.voiceId ?? '')
+  const [text, setText] = useKeptText('text to speak', wish?.text ?? '')
+  const [track, setTrack] = useState<VoiceTrack | undefined>(kept?.track)
   const [busy, setBusy] = useState('')
   const [error, setError] = useState('')
 
@@ -41,10 +49,7 @@ export function VoiceTrackPanel({ configured }: { configured: boolean }): JSX.El
       const answer = await apiRequest<{ voices?: { id: string; name: string }[] }>('ai/voices')
       setVoices(answer.voices ?? [])
     })
-  const awaitTrack = (spoken: Promise<VoiceTrack>) => {
-    setTrack(null)
-    return run('track', async () => setTrack(await spoken))
-  }
+  const awaitTrack = (spoken: Promise<VoiceTrack>) => run('track', async () => setTrack(await spoken))
   const takeUp = useEffectEvent(() => last?.track && awaitTrack(last.track))
   useEffect(() => void takeUp(), [])
   useEffect(() => {
@@ -96,7 +101,7 @@ export function VoiceTrackPanel({ configured }: { configured: boolean }): JSX.El
         </form>
       )}
       {error && <FieldError>{t(error)}</FieldError>}
-      {track && (
+      {track && busy !== 'track' && (
         <div className="voice-track" role="status">
           {t('Sprachspur erstellt.')}
           {/* biome-ignore lint/a11y/useMediaCaption: the user has just typed what it says */}
