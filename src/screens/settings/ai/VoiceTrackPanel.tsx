@@ -103,7 +103,7 @@ export function VoiceTrackPanel({ configured }: { configured: boolean }): JSX.El
       {error && <FieldError>{t(error)}</FieldError>}
       {track && busy !== 'track' && (
         <div className="voice-track" role="status">
-          {t('Sprachspur erstellt.')}
+          {!error && t('Sprachspur erstellt.')}
           {/* biome-ignore lint/a11y/useMediaCaption: the user has just typed what it says */}
           <audio controls src={track.url} />
           <a className="text-link" href={track.url} download={`${track.name}.mp3`}>
