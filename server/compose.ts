@@ -82,6 +82,7 @@ export function compose(core: ServiceCore) {
       renderedVideo: (id, workspaceId) => youtube.renderedVideo(id, workspaceId),
       resolveChannel: (channelId, brand) => youtube.resolveChannel(channelId, brand),
       isGone: (id) => youtube.isGone(id),
+      isForgotten: (id) => youtube.isForgotten(id),
       isSignedOut: (channelId, brand) => youtube.isSignedOut(channelId, brand),
       isExchanged: (channelId, brand) => youtube.isExchanged(channelId, brand),
       prefetchMusic: (trackId) => video.prefetchMusic(trackId),

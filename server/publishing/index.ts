@@ -41,7 +41,7 @@ export function createPublishing({
     /** As lists show them, each with the state of its Short. */
     history: () => withShorts(publisher.history(), video.history()),
     followMove: publisher.followMove,
-    recallSentPosts: () => recallSentPosts(core.store, data, video.history, missed),
+    recallSentPosts: () => recallSentPosts(core.store, data, video, missed),
     /** Puts right what an earlier run of the service left in the middle of a send. */
     recover: () => publisher.recover(missed),
     recoverChannelPosts: apiChannels.posts.recover,

@@ -5,6 +5,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import { openDocumentStore } from '../core/document-store.ts'
 import { recallSentPosts, withSentNotes } from './sent-notes.ts'
+import { withoutVideo } from './video-services.ts'
 
 type States = Record<'tiktok' | 'instagram', string>
 
@@ -60,7 +61,7 @@ test.each(moves)(
     await cp(copy, data, { recursive: true })
 
     await inside(data, (store) => {
-      recallSentPosts(store, data, () => [], new Set())
+      recallSentPosts(store, data, withoutVideo, new Set())
       const { channels } = store.get<StoredPublication>('publication', post.id) ?? {}
       expect(channels).toEqual({ tiktok: { status: found.tiktok }, instagram: { status: found.instagram } })
     })

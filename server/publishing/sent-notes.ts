@@ -8,7 +8,7 @@ import type { DocumentStore } from '../core/document-store.ts'
 import { parseDocument, readableDocument } from '../core/parse-document.ts'
 import { stoppedStatus } from './desktop-claim.ts'
 import { deliveryOf } from './publication-store.ts'
-import type { VideoWorkRecord } from './video-services.ts'
+import type { VideoServices } from './video-services.ts'
 
 // What was sent is also noted beside its pictures. A library that was put back from a backup doesn't know of the posts
 // since then, and would send them a second time.
@@ -126,9 +126,9 @@ function missedRecord(store: DocumentStore, kind: SentKind, sent: JsonRecord): [
   return ['publication-purge-tombstone', { workspaceId, createdAt: new Date().toISOString(), sent }]
 }
 
-function shortsThatLeft(shorts: () => readonly VideoWorkRecord[]): ReadonlySet<string> {
+function shortsThatLeft({ history }: Pick<VideoServices, 'history'>): ReadonlySet<string> {
   try {
-    const left = shorts().filter(({ status }) => shortsOut.includes(status))
+    const left = history().filter(({ status }) => shortsOut.includes(status))
     return new Set(left.map(({ publicationId }) => publicationId))
   } catch {
     // Their file is damaged, and no Short leaves until it is whole.
@@ -143,11 +143,11 @@ function shortsThatLeft(shorts: () => readonly VideoWorkRecord[]): ReadonlySet<s
 export function recallSentPosts(
   store: DocumentStore,
   data: string,
-  shorts: () => readonly VideoWorkRecord[],
+  video: Pick<VideoServices, 'history' | 'isForgotten'>,
   missed: Set<string>,
 ): string | undefined {
   const notes = createNotes(data)
-  const withShort = shortsThatLeft(shorts)
+  const withShort = shortsThatLeft(video)
   let recalled = 0
   for (const kind of Object.keys(folders) as SentKind[]) {
     const known = new Map(store.list<JsonRecord & { id: string }>(kind).map((post) => [post.id, post]))
@@ -161,7 +161,7 @@ export function recallSentPosts(
       const out = sent ? outOn(sent) : []
       const isNews = post
         ? out.some((channel) => !outOn(post).includes(channel))
-        : out.length > 0 || withShort.has(id)
+        : out.length > 0 || withShort.has(id) || video.isForgotten(id)
       if (!sent || !isNews) continue
       const record = post ? ([kind, joined(sent, post)] as const) : missedRecord(store, kind, sent)
       if (!record) continue

@@ -50,6 +50,8 @@ export interface VideoServices {
   purge(ids: readonly string[], workspaceId: string, steps: PurgeSteps): Promise<readonly string[]>
   /** Whether a Short has ended with nothing of it on YouTube, so that the same may be posted anew. */
   isGone(publicationId: string): Promise<boolean>
+  /** Whether YouTube has heard of a Short that older notes, as of a backup, don't know. */
+  isForgotten(publicationId: string): boolean
   /** Whether Google takes a channel's sign-in no longer. */
   isSignedOut(channelId: string, workspaceId: string): boolean
   /** Whether it was removed from the brand, and another one connected in its place. */
@@ -83,6 +85,7 @@ export const withoutVideo: VideoServices = {
     return ids
   },
   isGone: async () => false,
+  isForgotten: () => false,
   isSignedOut: () => false,
   isExchanged: () => false,
   renderedVideo: notSetUp,

@@ -89,6 +89,7 @@ export function createYoutube({ core, workspaceFor, licensedMusic, ...options }:
     purge: workflow.purge,
     renderedVideo: workflow.renderedVideo,
     isGone: workflow.isGone,
+    isForgotten: publisher.isForgotten,
     /** Whose Shorts are on their way. */
     sendingBrands: workflow.sendingBrands,
     isSignedOut: accounts.isSignedOut,

@@ -692,6 +692,16 @@ test('a library that was put back from a backup knows what was sent since, and s
     await expect(postTides(service)).rejects.toThrow('already')
     await send(service, unsent)
   })
+
+  // The notes of Shorts may be as old as the library.
+  works.remove(({ publicationId }) => publicationId === shortId)
+  await writeFile(join(data, 'publications', shortId, 'short-begun'), now())
+  await copyFile(`${library}.backup`, library)
+  await whileRunning(async (service) => {
+    const { publications } = (await service.request('/api/publications')).body
+    const known = publications.find(({ id }: PublicationRecord) => id === shortId)
+    expect(known).toMatchObject({ youtube: { status: 'upload-ambiguous' } })
+  })
   await rm(data, { recursive: true, force: true })
 })
 
