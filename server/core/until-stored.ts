@@ -14,3 +14,26 @@ export async function untilStored(write: () => void, waitMs = secondLookMs): Pro
     }
   }
 }
+
+/**
+ * Keeps what was paid for while the disk took nothing: whoever wishes for the same again gets it, and `store` tries once
+ * more.
+ */
+export function createPaidWork<Made>() {
+  const unstored = new Map<string, Made>()
+  return async <Stored>(
+    wish: unknown,
+    make: () => Promise<Made>,
+    store: (made: Made) => Stored,
+  ): Promise<Stored> => {
+    const name = JSON.stringify(wish)
+    const made = unstored.get(name) ?? (await make())
+    unstored.delete(name)
+    try {
+      return store(made)
+    } catch (error) {
+      if (storageProblem(error)) unstored.set(name, made)
+      throw error
+    }
+  }
+}

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { AiRequest } from '../../src/models/ai/structured-task.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { DRAWING_CUT_OFF } from '../../src/models/creation/creation-job.ts'
@@ -18,7 +18,7 @@ const cardAnswer = { title: 'Besser', body: 'Neu', imageIdea: 'a lamp' }
 function setUp({ answer = async (_question: AiRequest): Promise<JsonRecord> => cardAnswer } = {}) {
   const store = openDocumentStore({ file: ':memory:' })
   const clock = { at: Date.parse('2026-10-07T08:00:00Z') }
-  const planner: StoryboardPlanner = async ({ slideCount }) => ({
+  const planner = vi.fn<StoryboardPlanner>(async ({ slideCount }) => ({
     slides: cardsFromCreatorPlan({
       slides: Array.from({ length: slideCount }, (_, index) => ({
         title: `Slide ${index + 1}`,
@@ -29,7 +29,7 @@ function setUp({ answer = async (_question: AiRequest): Promise<JsonRecord> => c
     }),
     plannerState: { musicMood: 'warm', sourceTexts: ['Slide 2'] },
     engine: 'test',
-  })
+  }))
   const storyboards = createStoryboards({
     store,
     now: () => new Date(clock.at++).toISOString(),
@@ -48,7 +48,7 @@ function setUp({ answer = async (_question: AiRequest): Promise<JsonRecord> => c
     store.put('adaptation-job', { id: 'job', workspaceId: 'main', ...job })
     return storyboards.markBuilding(storyboards.approve(id, 'main'), 'job')
   }
-  return { store, clock, storyboards, plan, build }
+  return { store, clock, storyboards, planner, plan, build }
 }
 
 const endings = [
@@ -106,6 +106,20 @@ test('a build starts only from what was approved, and every edit takes the appro
     { title: 'Slide 3', imagePrompt: 'scene 3' },
     { title: 'Anders', imagePrompt: 'scene 1' },
   ])
+})
+
+test('a plan that a full disk refused is paid for once, and there once it is asked for again', async () => {
+  const { store, planner, plan } = setUp()
+  const full = Object.assign(new Error('disk full'), { code: 'ENOSPC' })
+  const put = vi.spyOn(store, 'put').mockImplementation(() => {
+    throw full
+  })
+  for (let tries = 0; tries < 2; tries++) await expect(plan()).rejects.toBe(full)
+  put.mockRestore()
+  expect(await plan()).toMatchObject({ status: 'draft', brief: { topic: 'Kaffee' } })
+  expect(planner).toHaveBeenCalledTimes(1)
+  await plan()
+  expect(planner).toHaveBeenCalledTimes(2)
 })
 
 test('edits that do not fit the plan change nothing', async () => {

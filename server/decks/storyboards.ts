@@ -26,6 +26,7 @@ import {
 } from '../../src/models/storyboard/storyboard-cards.ts'
 import type { Workspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
+import { createPaidWork } from '../core/until-stored.ts'
 import { validateStoryboardCard } from './storyboard-card-task.ts'
 
 export interface PlanContext {
@@ -113,6 +114,7 @@ export function createStoryboards({
   generate,
   checkTexts,
 }: StoryboardsOptions): Storyboards {
+  const planned = createPaidWork<StoryboardPlan>()
   const save = (storyboard: Storyboard, changes: Partial<Storyboard>) =>
     store.put('storyboard', { ...storyboard, workedAt: undefined, ...changes, updatedAt: now() })
 
@@ -214,26 +216,33 @@ export function createStoryboards({
       if (kind === 'remix' && !brief.sourceId) {
         throw new AppError('Ein Remix braucht eine gespeicherte Vorlage.')
       }
-      const { slides, plannerState, engine, timings } = await planners[kind](brief, context)
-      if (slides.length < MIN_CARDS) {
-        throw new AppError('Der KI-Anbieter lieferte kein vollständiges Storyboard.')
-      }
-      const createdAt = now()
-      const language = normalizeContentLanguage(plannerState?.language) ?? brief.language
-      return store.put('storyboard', {
-        id: randomUUID(),
-        workspaceId: context.workspaceId,
-        kind,
-        status: 'draft',
-        brief: { ...brief, language, slideCount: slides.length },
-        options: context.options,
-        slides: marked(slides, { plannerState }),
-        plannerState,
-        engine,
-        ...(timings ? { timings } : {}),
-        createdAt,
-        updatedAt: createdAt,
-      } satisfies Storyboard)
+      const { workspaceId, options } = context
+      const make = () => planners[kind](brief, context)
+      return planned(
+        [workspaceId, kind, brief, options],
+        make,
+        ({ slides, plannerState, engine, timings }) => {
+          if (slides.length < MIN_CARDS) {
+            throw new AppError('Der KI-Anbieter lieferte kein vollständiges Storyboard.')
+          }
+          const createdAt = now()
+          const language = normalizeContentLanguage(plannerState?.language) ?? brief.language
+          return store.put('storyboard', {
+            id: randomUUID(),
+            workspaceId,
+            kind,
+            status: 'draft',
+            brief: { ...brief, language, slideCount: slides.length },
+            options,
+            slides: marked(slides, { plannerState }),
+            plannerState,
+            engine,
+            ...(timings ? { timings } : {}),
+            createdAt,
+            updatedAt: createdAt,
+          } satisfies Storyboard)
+        },
+      )
     },
 
     read: (id, workspaceId) => settle(find(id, workspaceId)),

@@ -67,6 +67,18 @@ function setUp(designs: SlideDesign[]) {
   return { store, generate, draw, from }
 }
 
+test('texts that a full disk refused are paid for once', async () => {
+  const { store, generate, from } = setUp([{}, {}])
+  const full = Object.assign(new Error('disk full'), { code: 'ENOSPC' })
+  vi.spyOn(store, 'put').mockImplementationOnce(() => {
+    throw full
+  })
+  await expect(from({})).rejects.toBe(full)
+  const { draft } = await from({})
+  expect(store.get('draft', draft.id)).toMatchObject({ title: 'Neu 0' })
+  expect(generate).toHaveBeenCalledTimes(1)
+})
+
 test('an idea takes the look of a saved format, slide by slide', async () => {
   const colours = ['#000000', '#111111', '#222222', '#333333']
   const { store, generate, from } = setUp(colours.map((background) => ({ background })))

@@ -9,6 +9,7 @@ import { localImage } from '../../src/models/drafts/source-snapshot.ts'
 import { normalizeTemplateReference } from '../../src/models/drafts/template-reference.ts'
 import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
+import { createPaidWork } from '../core/until-stored.ts'
 import type { ComposeDeck } from './deck-composer.ts'
 import type { PhotoCollections, StudioRequest } from './studio-generation.ts'
 
@@ -30,6 +31,7 @@ export type DraftFromTemplate = (request: StudioRequest) => Promise<TemplateDraf
 /** Makes a new draft of an idea in the look of a template. */
 export function createTemplateDrafts(options: TemplateDraftsOptions): DraftFromTemplate {
   const { store, compose, collections, now } = options
+  const composed = createPaidWork<Awaited<ReturnType<ComposeDeck>>>()
 
   const ownPhotos = (workspaceId: string) =>
     store
@@ -62,44 +64,47 @@ export function createTemplateDrafts(options: TemplateDraftsOptions): DraftFromT
       throw new AppError('Beschreibe zuerst kurz deine Idee.', { code: 'topic-missing' })
     }
     const usesCollection = images === 'collection' && collected.length > 0
-    const { slides, hook, fields } = await compose({
-      template,
-      workspace,
-      language,
-      topic,
-      slideCount: clamp(Math.round(Number(input.slideCount ?? 6)) || 6, 2, 10),
-      async photos(family) {
-        const photos = usesCollection
-          ? collected
-          : images === 'own'
-            ? ownPhotos(workspace.id)
-            : await family()
-        return [...new Set(photos)]
-      },
-      signal,
-    })
-    // Only now: whoever tries again after a failure gets the same ones.
-    try {
-      const shown = slides.filter(({ image }) => image).length
-      if (usesCollection) collections.draw(String(input.collectionId), workspace.id, shown)
-    } catch {
-      // Deleted while the texts were written, which may be paid for.
-    }
-    const draft = store.put<Draft>('draft', {
-      id: randomUUID(),
-      workspaceId: workspace.id,
-      title: hook,
-      caption: hook,
-      language,
-      slides,
-      ...fields,
-      theme: 'photo',
-      brand: clipText(workspace.brand, 100),
-      image: '',
-      source: null,
-      sourceImageRightsConfirmed: false,
-      idea: topic,
-      updatedAt: now(),
+    const make = () =>
+      compose({
+        template,
+        workspace,
+        language,
+        topic,
+        slideCount: clamp(Math.round(Number(input.slideCount ?? 6)) || 6, 2, 10),
+        async photos(family) {
+          const photos = usesCollection
+            ? collected
+            : images === 'own'
+              ? ownPhotos(workspace.id)
+              : await family()
+          return [...new Set(photos)]
+        },
+        signal,
+      })
+    const draft = await composed([workspace.id, language, input], make, ({ slides, hook, fields }) => {
+      // Only now: whoever tries again after a failure gets the same ones.
+      try {
+        const shown = slides.filter(({ image }) => image).length
+        if (usesCollection) collections.draw(String(input.collectionId), workspace.id, shown)
+      } catch {
+        // Deleted while the texts were written, which may be paid for.
+      }
+      return store.put<Draft>('draft', {
+        id: randomUUID(),
+        workspaceId: workspace.id,
+        title: hook,
+        caption: hook,
+        language,
+        slides,
+        ...fields,
+        theme: 'photo',
+        brand: clipText(workspace.brand, 100),
+        image: '',
+        source: null,
+        sourceImageRightsConfirmed: false,
+        idea: topic,
+        updatedAt: now(),
+      })
     })
     const isReplaced = images === 'collection' && !usesCollection
     return { draft, notice: isReplaced ? { code: 'collection-empty' } : null }

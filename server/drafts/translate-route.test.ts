@@ -3,7 +3,7 @@ import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { recordsOf } from '../../src/models/core/json.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { openStoredSlides } from '../../src/models/slide/stored-slide.ts'
@@ -140,6 +140,17 @@ test('slides edited during the translation are not overwritten', async () => {
   const { body } = await translate('fr')
   expect(body.draft).toMatchObject({ title: 'Titel en>fr', slides: [{ title: 'Neu en>fr' }] })
   expect(asked, 'paid for once').toEqual([['Titel', 'Text', 'Hallo'], ['Neu']])
+})
+
+test('a translation that a full disk refused is paid for once', async () => {
+  vi.spyOn(store, 'put').mockImplementationOnce(() => {
+    throw Object.assign(new Error('disk full'), { code: 'ENOSPC' })
+  })
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {})
+  expect((await translate('fr')).status).toBe(507)
+  log.mockRestore()
+  expect((await translate('fr')).body.draft).toMatchObject({ title: 'Titel en>fr' })
+  expect(asked).toHaveLength(1)
 })
 
 test('a template comes in the language it was chosen in, with frames around the new text', async () => {

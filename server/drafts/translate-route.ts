@@ -38,7 +38,7 @@ export function createTranslateRoute({
 }: TranslateRouteOptions): RouteHandler {
   type Request = Parameters<TranslateDraft>[0]
   const running = new Set<{ request: Request; reply: ReturnType<typeof translate> }>()
-  /** What came too late for a slideshow that was edited meanwhile. The next try asks only for what is new. */
+  /** What came too late for a slideshow that was edited meanwhile, or met a full disk. The next try asks only for what is new. */
   const late = new Map<string, ReadonlyMap<string, string>>()
 
   /** Whoever asks again, from another window or after a reload, waits for the same answer. */
@@ -59,12 +59,11 @@ export function createTranslateRoute({
     const known = late.get(place)
     const { draft: translated, texts, ...report } = await translateDraft({ ...request, known })
     await readyToHyphenate(to)
+    late.set(place, texts)
     const current = store.get<Draft>('draft', draft.id)
     if (!current || !showSameSlides(current, draft)) {
-      late.set(place, texts)
       throw new AppError('Der Entwurf wurde inzwischen geändert. Bitte erneut übersetzen.', { status: 409 })
     }
-    late.delete(place)
     const { pendingTranslation: _done, ...rest } = current
     const template = starterTemplateById(recordOf(draft.starterTemplate).id)
     const saved = store.put('draft', {
@@ -82,6 +81,7 @@ export function createTranslateRoute({
         : translated.slides,
       updatedAt: changeTime(now(), current.updatedAt),
     })
+    late.delete(place)
     // The translation counts more than the film beside it.
     await onTranslated(saved as Draft, current.slides).catch((error) =>
       console.error('Film not translated:', messageOf(error)),
