@@ -72,3 +72,13 @@ test('topics that a phone added before a save outlast a reload of the page right
   const reloaded = await editorOf(joined)
   expect(reloaded.result.current.topics).toEqual(joined.topics.list)
 })
+
+test('one that was deleted elsewhere shows before its new start that it will no longer post by itself', async () => {
+  vi.stubGlobal('fetch', async () => Response.json({ code: 'automation-missing' }, { status: 400 }))
+  const initial: AutomationInput = { ...saved, delivery: 'autopilot' }
+  const { result, act } = await renderHook(() =>
+    useAutomationEditor({ ...props, initial, automationId: 'a3', formats: null, onSaved() {} }),
+  )
+  await act(() => result.current.saveAndClose())
+  expect(result.current).toMatchObject({ isSaved: false, value: { delivery: 'approval' } })
+})

@@ -176,6 +176,8 @@ export function useAutomationEditor({
   function keepDeleted(error: unknown): never {
     if (!(error instanceof AppError && error.code === 'automation-missing')) throw error
     setSavedId(null)
+    // What was agreed to for the deleted one doesn't hold for a new one.
+    change(withoutAutopilot)
     throw new AppError('Diese Automation wurde inzwischen gelöscht. Du kannst sie neu starten.')
   }
 
