@@ -64,7 +64,7 @@ const runs: readonly [title: string, run: ExportRun][] = [
     { phase: 'done', result: finished, exported: { project: video, drawn: drawnContentHash(look) } },
   ],
   ['Finished, then changed', { phase: 'done', result: finished, exported: { project: video, drawn: '' } }],
-  ['Failed', { phase: 'error', message: 'Verbindung zum lokalen Dienst unterbrochen.' }],
+  ['Failed', { phase: 'idle', problem: 'Verbindung zum lokalen Dienst unterbrochen.' }],
 ]
 
 /** The panels of the video studio on a short video, and an export in every state. */

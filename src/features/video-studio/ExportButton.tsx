@@ -23,9 +23,11 @@ export async function tellOfLostExport(draftId: string | null): Promise<void> {
   showToast({ message: INTERRUPTED, tone: 'warn' })
 }
 
+type EndedRun = Exclude<ExportRun, { phase: 'running' }>
+
 /** The last film of each slideshow. Whoever left the studio without it, or gave up the next one, finds it there. */
-const finished = new Map<string | null, ExportRun>()
-const lastFilm = (draftId: string | null): ExportRun => finished.get(draftId) ?? { phase: 'idle' }
+const finished = new Map<string | null, EndedRun>()
+const lastFilm = (draftId: string | null): EndedRun => finished.get(draftId) ?? { phase: 'idle' }
 
 /** Makes the video, and hands it over. */
 export function ExportButton({
@@ -49,7 +51,7 @@ export function ExportButton({
   const { t } = useLocale()
   const anchor = useRef<HTMLButtonElement>(null)
   const [isOpen, setIsOpen] = useState(false)
-  const [run, setRun] = useState(() => lastFilm(draftId))
+  const [run, setRun] = useState<ExportRun>(() => lastFilm(draftId))
   const mark = useRef({ isCancelled: false, isOver: true })
   const cancel = () => {
     mark.current.isCancelled = true
@@ -64,6 +66,7 @@ export function ExportButton({
     [],
   )
 
+  const fail = (error: unknown) => setRun({ ...lastFilm(draftId), problem: messageOf(error) })
   const start = async () => {
     const own = { isCancelled: false, isOver: false }
     mark.current = own
@@ -76,7 +79,7 @@ export function ExportButton({
         onProgress: (progress) => own.isCancelled || setRun({ phase: 'running', progress }),
       })
       if (!own.isCancelled) {
-        const done: ExportRun = {
+        const done: EndedRun = {
           phase: 'done',
           result,
           exported: { project, drawn: drawnContentHash(look) },
@@ -85,7 +88,7 @@ export function ExportButton({
         setRun(done)
       }
     } catch (error) {
-      if (!own.isCancelled && !wasCancelled(error)) setRun({ phase: 'error', message: messageOf(error) })
+      if (!own.isCancelled && !wasCancelled(error)) fail(error)
     }
     own.isOver = true
   }
@@ -114,7 +117,7 @@ export function ExportButton({
         aria-expanded={isOpen}
         onClick={() => {
           // By now, it may be settled.
-          if (!isOpen && run.phase === 'error') setRun(lastFilm(draftId))
+          if (!isOpen && !isRunning) setRun(lastFilm(draftId))
           setIsOpen(!isOpen || isRunning)
         }}
       >
@@ -147,7 +150,7 @@ export function ExportButton({
           }}
           onLost={(error) => {
             finished.delete(draftId)
-            setRun({ phase: 'error', message: messageOf(error) })
+            fail(error)
           }}
         />
       </Popover>

@@ -31,11 +31,11 @@ import {
 } from '../../models/video/video-project.ts'
 import type { SlideLook } from '../../render/video/slide-assets.ts'
 
+/** `problem`: why the last one failed. German. */
 export type ExportRun =
-  | { phase: 'idle' }
+  | { phase: 'idle'; problem?: string }
   | { phase: 'running'; progress: ExportProgress }
-  | { phase: 'done'; result: FinishedExport; exported: ExportedFilm }
-  | { phase: 'error'; message: string }
+  | { phase: 'done'; result: FinishedExport; exported: ExportedFilm; problem?: string }
 
 /** What an export began with. */
 export interface ExportedFilm {
@@ -101,9 +101,9 @@ export function ExportPanel({
       <ExportOptions project={project} isLocked={isRunning} onChange={onChange} />
       <Outlook project={project} />
       {issues.length > 0 && <Issues issues={issues} />}
-      {run.phase === 'error' && (
+      {!isRunning && run.problem && (
         <p role="alert" className="video-export-error">
-          {t(run.message)}
+          {t(run.problem)}
         </p>
       )}
       {isRunning ? (

@@ -109,6 +109,11 @@ const states: State[] = [
     offers: [SAVE, AGAIN],
   },
   {
+    state: 'finished, and refused the next time',
+    exports: ['ends', 'lacks its program'],
+    offers: [SAVE, AGAIN],
+  },
+  {
     state: 'finished, and cleared away since',
     exports: ['ends'],
     async meanwhile() {
