@@ -15,6 +15,7 @@ export default {
   'Aufgabenverteilung gespeichert.': 'Task assignments saved.',
   'API-Key entfernt.': 'API key removed.',
   'Key entfernen': 'Remove key',
+  Sprachspur: 'Voice track',
   'Sprachspur erstellt.': 'Voice track created.',
   // What an AI can't do just now, and what helps
   'Für die ChatGPT-Verbindung ist zu wenig Speicherplatz frei. Sie braucht für einen Moment gut 600 MB.': 'There is too little free disk space for the ChatGPT connection. It needs a good 600 MB for a moment.',

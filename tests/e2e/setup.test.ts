@@ -322,7 +322,8 @@ test('a paid voice waits for whoever leaves the settings meanwhile, or loads the
   // However often that happens, and in the next window.
   await page.reload()
   await openVoices()
-  await page.getByRole('link', { name: 'Download audio' }).waitFor()
+  const track = page.getByRole('link', { name: 'Download audio' })
+  await expect.poll(() => track.getAttribute('download')).toBe('Voice track.mp3')
   expect(spoken()).toBe(2)
   providers.behave = () => 'good'
 })

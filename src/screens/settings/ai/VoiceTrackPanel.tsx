@@ -106,7 +106,7 @@ export function VoiceTrackPanel({ configured }: { configured: boolean }): JSX.El
           {!error && t('Sprachspur erstellt.')}
           {/* biome-ignore lint/a11y/useMediaCaption: the user has just typed what it says */}
           <audio controls src={track.url} />
-          <a className="text-link" href={track.url} download={`${track.name}.mp3`}>
+          <a className="text-link" href={track.url} download={`${t(track.name)}.mp3`}>
             {t('Audio herunterladen')}
           </a>
         </div>
