@@ -96,18 +96,19 @@ export function formatPercent(value: number | null | undefined, digits = 1): str
   return remembered(numberFormats, `${least}-${digits}`, make).format(value)
 }
 
+/** A format keeps the time zone that it was made in, and people travel: so times are moved to UTC, as their reader sees them. */
+const IN_UTC = { timeZone: 'UTC', day: 'numeric', month: 'short' } as const
 const DATE_FORMS = {
-  day: { day: 'numeric', month: 'short' },
-  year: { day: 'numeric', month: 'short', year: 'numeric' },
-  time: { day: 'numeric', month: 'short', ...CLOCK_TIME },
+  day: IN_UTC,
+  year: { ...IN_UTC, year: 'numeric' },
+  time: { ...IN_UTC, ...CLOCK_TIME },
 } as const
 
 function formatTime(value: string | null | undefined, form: keyof typeof DATE_FORMS): string {
   const time = new Date(value ?? '')
   if (Number.isNaN(time.getTime())) return ''
-  return remembered(dateFormats, form, (locale) => new Intl.DateTimeFormat(locale, DATE_FORMS[form])).format(
-    time,
-  )
+  const format = remembered(dateFormats, form, (locale) => new Intl.DateTimeFormat(locale, DATE_FORMS[form]))
+  return format.format(time.getTime() - time.getTimezoneOffset() * 60_000)
 }
 
 export function formatShortDate(iso: string | null | undefined, nowMs = Date.now()): string {
