@@ -3,7 +3,7 @@ import { fileURLToPath } from 'node:url'
 import react from '@vitejs/plugin-react'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
-import { findBrowser } from './scripts/find-browser.ts'
+import { BRIEF_PAGES, findBrowser } from './scripts/find-browser.ts'
 import LongFirst from './scripts/long-first.ts'
 import { sharedTests, threadTests } from './scripts/shared-tests.ts'
 import type { FilmStep } from './tests/support/film-service.ts'
@@ -101,7 +101,7 @@ export default defineConfig({
               filmService: async (_page, step: FilmStep) =>
                 (await import('./tests/support/film-service.ts')).filmService(step),
             },
-            provider: playwright({ launchOptions: { executablePath: findBrowser() } }),
+            provider: playwright({ launchOptions: { executablePath: findBrowser(), args: BRIEF_PAGES } }),
             instances: [{ browser: 'chromium' }],
           },
         },

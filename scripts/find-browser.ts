@@ -6,6 +6,9 @@ const names = {
   full: ['chromium', 'google-chrome', 'chromium-browser'],
 }
 
+/** For tests, whose pages live for seconds: compiling their code a second time, to run faster, gains nothing there. */
+export const BRIEF_PAGES = ['--js-flags=--no-opt --no-maglev', '--in-process-gpu']
+
 /** The browser's full path, as Playwright wants it: from the setting, else from PATH. */
 export function findBrowser(kind: keyof typeof names = 'shell'): string {
   const chosen = process.env.RADAREZ_TEST_BROWSER

@@ -5,7 +5,7 @@ import {
   chromium,
   type Page,
 } from 'playwright'
-import { findBrowser } from '../../scripts/find-browser.ts'
+import { BRIEF_PAGES, findBrowser } from '../../scripts/find-browser.ts'
 import { HOME_ROUTE, PHONE_SCREEN } from './phone-door.ts'
 import { drawNothing, drawOnlyEnds, stillOrnaments } from './still-windows.ts'
 
@@ -47,7 +47,7 @@ const devices = [computer, phone]
 const openBrowser = (device: Device) =>
   (device.browser ??= chromium.launch({
     executablePath: findBrowser(),
-    args: [HOME_ROUTE, '--process-per-site'],
+    args: [HOME_ROUTE, '--process-per-site', ...BRIEF_PAGES],
   }))
 
 /** One that nobody has used before, as on a first visit. */
