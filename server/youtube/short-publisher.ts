@@ -163,6 +163,8 @@ export function createYoutubeShortPublisher({
   function forgetUnsent(publicationId: string): void {
     const claim = claimOf(publicationId)
     if (!claim || !isSafeToRepeat(claim)) return
+    // Where the service ended right before the upload, or an earlier version was refused, it still says begun.
+    rmSync(beginningOf(publicationId), { force: true })
     file.change(({ records }) => records.splice(records.findIndex(isOwn(publicationId)), 1))
   }
 

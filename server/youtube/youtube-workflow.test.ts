@@ -170,29 +170,43 @@ test('a Short that had not left when the computer fell asleep waits for its owne
   expect(youtube.videos).toHaveLength(1)
 })
 
-test('a Short that YouTube refused before its upload goes out with its post at the new time', async () => {
-  const room = await openRoom()
-  const channels = { tiktok: channel('blocked') }
-  const sent = () => ({ startedAt: new Date().toISOString() })
-  const post = room.publication(beside({ status: 'blocked', transport: 'desktop', ...sent(), channels }))
-  const reason = { errors: [{ reason: 'quotaExceeded' }], message: 'The quota is used up.' }
-  youtube.treatment.mood = ({ name }) =>
-    name.startsWith('POST www.googleapis.com/upload') ? { status: 403, body: { error: reason } } : undefined
-  await room.workflow.enqueue(post.id)
-  await expect.poll(() => statusOf(room, post)).toBe('failed')
-  youtube.treatment.mood = () => undefined
-  // Also where a move loses the notes of what YouTube heard.
-  await rm(join(room.data, 'dividaro-youtube-shorts.json'))
-  room.restoreNotes()
-  expect(statusOf(room, post)).toBe('failed')
+test.each([
+  {
+    since: 'whose notes of what YouTube heard were lost in a move',
+    async meanwhile({ data, restoreNotes }: YoutubeRoom) {
+      await rm(join(data, 'dividaro-youtube-shorts.json'))
+      restoreNotes()
+    },
+  },
+  {
+    since: 'and that still reads as begun beside its slides',
+    meanwhile: ({ data }: YoutubeRoom, id: string) =>
+      writeFile(join(data, 'publications', id, 'short-begun'), ''),
+  },
+])(
+  'a Short that YouTube refused before its upload, $since, goes out with its post at the new time',
+  async ({ meanwhile }) => {
+    const room = await openRoom()
+    const channels = { tiktok: channel('blocked') }
+    const sent = () => ({ startedAt: new Date().toISOString() })
+    const post = room.publication(beside({ status: 'blocked', transport: 'desktop', ...sent(), channels }))
+    const reason = { errors: [{ reason: 'quotaExceeded' }], message: 'The quota is used up.' }
+    youtube.treatment.mood = ({ name }) =>
+      name.startsWith('POST www.googleapis.com/upload') ? { status: 403, body: { error: reason } } : undefined
+    await room.workflow.enqueue(post.id)
+    await expect.poll(() => statusOf(room, post)).toBe('failed')
+    youtube.treatment.mood = () => undefined
+    await meanwhile(room, post.id)
+    expect(statusOf(room, post)).toBe('failed')
 
-  const anew = { ...post, channels: { tiktok: channel('ready') } }
-  room.store.put('publication', { ...anew, status: 'scheduled' })
-  await room.workflow.enqueue(post.id)
-  room.store.put('publication', { ...anew, status: 'publishing', ...sent() })
-  await room.workflow.enqueue(post.id)
-  await expect.poll(() => statusOf(room, post)).toBe('published')
-})
+    const anew = { ...post, channels: { tiktok: channel('ready') } }
+    room.store.put('publication', { ...anew, status: 'scheduled' })
+    await room.workflow.enqueue(post.id)
+    room.store.put('publication', { ...anew, status: 'publishing', ...sent() })
+    await room.workflow.enqueue(post.id)
+    await expect.poll(() => statusOf(room, post)).toBe('published')
+  },
+)
 
 test('a Short that failed once it was released by itself stays at home while its post waits for a new time', async () => {
   const room = await openRoom()
