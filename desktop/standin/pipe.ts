@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
-import { findBrowser } from '../../scripts/find-browser.ts'
+import { BRIEF_PAGES, findBrowser } from '../../scripts/find-browser.ts'
 
 export type Params = Record<string, unknown>
 type Listener = (method: string, params: Params) => void
@@ -44,6 +44,7 @@ export class DevtoolsPipe {
       // It keeps a process ready for a next page, which seldom comes.
       '--disable-features=SpareRendererForSitePerProcess',
       ...(hasSandbox ? [] : ['--no-sandbox', '--test-type']),
+      ...(process.env.VITEST ? BRIEF_PAGES : []),
       ...switches,
       'about:blank',
     ]
