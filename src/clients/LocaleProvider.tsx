@@ -17,9 +17,12 @@ import {
   noteGerman,
 } from './load-english.ts'
 import { isMac } from './platform.ts'
+import { userTimeZone } from './user-time-zone.ts'
 import { whenIdle } from './when-idle.ts'
 
 const RETRY_MS = 2000
+/** No browser tells when its computer has come into another time zone. */
+const ZONE_MS = 20_000
 
 interface LocaleContextValue {
   locale: Locale
@@ -27,7 +30,7 @@ interface LocaleContextValue {
   chosen: Locale
   setLocale: (next: Locale) => void
   /**
-   * A function of its own for each language. Components take `t` from here, never from the engine:
+   * A function of its own for each language and time zone. Components take `t` from here, never from the engine:
    * what they show is remembered until one of its inputs changes, and this is the input.
    */
   t: (german: string, values?: TextValues) => string
@@ -50,6 +53,7 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
   const [englishReady, setEnglishReady] = useState(hasEnglish)
   /** Grows when texts arrive that were shown in German until then. */
   const [arrivals, setArrivals] = useState(0)
+  const [zone, setZone] = useState(userTimeZone)
   // Before the children render: rules outside the components ask the engine for the language.
   setCurrentLocale(locale)
 
@@ -59,6 +63,11 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
       ?.setUILocale?.(locale)
       .catch(() => {})
   }, [locale])
+
+  useEffect(() => {
+    const timer = setInterval(() => setZone(userTimeZone()), ZONE_MS)
+    return () => clearInterval(timer)
+  }, [])
 
   useEffect(() => {
     if (chosen === locale) return
@@ -112,7 +121,7 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
     return whenIdle(load)
   }, [locale, englishReady])
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: `arrivals` makes a new `t`, so that all texts are asked for anew
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `arrivals` and `zone` make a new `t`, so that all texts and times are asked for anew
   const t = useCallback<LocaleContextValue['t']>(
     (german, values) => {
       const spoken = englishReady ? locale : 'de'
@@ -120,7 +129,7 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
       if (locale === 'en' && text === german) noteGerman(german)
       return isMac ? text : nameComputer(text, spoken)
     },
-    [locale, englishReady, arrivals],
+    [locale, englishReady, arrivals, zone],
   )
   const setLocale = useCallback((next: Locale) => {
     setChosen(next)

@@ -1,7 +1,8 @@
 import '../../kit/tokens.css'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { cdp } from 'vitest/browser'
+import { cdp, page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { LocaleProvider } from '../../clients/LocaleProvider.tsx'
 import type { ResultPost } from '../../models/results/result-types.ts'
 import { ResultsPostTable } from './ResultsPostTable.tsx'
 
@@ -35,15 +36,20 @@ test('hashtags written without a space leave the numbers beside them in view', a
 
 test('whoever has travelled since the page was opened reads the dates of where they are', async () => {
   const moveTo = (timezoneId: string) => cdp().send('Emulation.setTimezoneOverride', { timezoneId })
-  onTestFinished(() => moveTo(''))
+  onTestFinished(async () => {
+    vi.useRealTimers()
+    localStorage.removeItem('radarez:locale')
+    await moveTo('')
+  })
+  vi.useFakeTimers({ toFake: ['setInterval'] })
+  // Its texts are there at once, so nothing else draws the page anew.
+  localStorage.setItem('radarez:locale', 'de')
+  await moveTo('Europe/Berlin')
   const publishedAt = '2027-01-05T00:30:00Z'
   const post: ResultPost = { stableKey: 'tea', channel: 'tiktok', title: 'Tea', publishedAt }
-  const now = Date.parse('2027-01-20')
-  await moveTo('Europe/Berlin')
-  const { container, rerender } = await render(tableOf(post, now))
-  const facts = () => container.querySelector('.result-post-facts')?.textContent
-  expect(facts()).toContain('Jan 5')
+  await render(<LocaleProvider>{tableOf(post, Date.parse('2027-01-20'))}</LocaleProvider>)
+  await expect.element(page.getByText(/5\. Jan/)).toBeVisible()
   await moveTo('America/New_York')
-  await rerender(tableOf(post, now + 1))
-  expect(facts()).toContain('Jan 4')
+  vi.advanceTimersByTime(30_000)
+  await expect.element(page.getByText(/4\. Jan/)).toBeVisible()
 })
