@@ -438,6 +438,12 @@ test('the desktop program hears that a video is being made, which would end with
       (window as unknown as { noteState: (state: object) => unknown }).noteState(state)
     Object.assign(window, { vazuvedDesktop: { setEditorState } })
   })
+  async function beginExport(): Promise<void> {
+    await page.getByRole('button', { name: 'Export starten' }).click()
+    await expect.poll(() => isBusy).toBe(true)
+    // Nobody is so quick that the browser has yet to store what it was told.
+    await page.waitForTimeout(300)
+  }
   await page.goto(`${service.url}/#library`)
   await page.reload()
   await openStudio(page, /Feierabend/)
@@ -455,18 +461,14 @@ test('the desktop program hears that a video is being made, which would end with
   await page.getByText('Der Export wurde unterbrochen.').waitFor()
   await openStudio(page, /Feierabend/)
   await page.getByRole('button', { name: 'Video exportieren' }).click()
-  await page.getByRole('button', { name: 'Export starten' }).click()
-  await expect.poll(() => isBusy).toBe(true)
-  // Nobody is so quick that the browser has yet to store what it was told.
-  await page.waitForTimeout(300)
+  await beginExport()
   await page.reload()
   await page.getByText('Der Export wurde unterbrochen.').waitFor()
 
   // Whoever quits reads it in the next window.
   await isReady(page)
   await page.getByRole('button', { name: 'Video exportieren' }).click()
-  await page.getByRole('button', { name: 'Export starten' }).click()
-  await page.getByRole('button', { name: 'Abbrechen', exact: true }).waitFor()
+  await beginExport()
   const next = await page.context().newPage()
   await page.close()
   await next.goto(service.url)
