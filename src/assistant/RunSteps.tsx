@@ -45,7 +45,7 @@ export function RunSteps({
               onRetry={again && (() => onRepeat(message, index))}
               onLeave={onLeave}
             />
-            {again && !['retry', 'wait', 'unlock'].includes(recovery ?? '') && (
+            {again && !['retry', 'topic', 'wait', 'unlock'].includes(recovery ?? '') && (
               <RecoveryButton recovery="retry" size="compact" onRetry={() => onRepeat(message, index)} />
             )}
           </span>

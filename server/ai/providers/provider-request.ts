@@ -111,13 +111,16 @@ function httpRecovery(status: number, billingCode?: string): Recovery {
   return status >= 500 ? 'retry' : 'settings'
 }
 
-export function refusal(provider: string): string {
+function refusal(provider: string): string {
   return `${provider} hat diese Anfrage abgelehnt. Bitte das Thema anpassen.`
 }
 
-export function responseError(message: string): AppError {
-  return new AppError(message, { code: 'AI_PROVIDER_RESPONSE', details: { recovery: 'retry' } })
+export function responseError(message: string, recovery: Recovery = 'retry'): AppError {
+  return new AppError(message, { code: 'AI_PROVIDER_RESPONSE', details: { recovery } })
 }
+
+/** The same request would be refused, and paid for, again. */
+export const refusedError = (provider: AiProvider) => responseError(refusal(provider.name), 'topic')
 
 export function requireKey(provider: AiProvider, apiKey: string | null | undefined): string {
   if (!apiKey) {
@@ -188,7 +191,7 @@ export async function readReply(response: Response, provider: AiProvider): Promi
   if (!response.ok) {
     const error = recordOf(recordOf(reply).error)
     // How Alibaba and DeepSeek decline to write something.
-    if (/data_inspection_failed|content exists risk/i.test(text)) throw responseError(refusal(provider.name))
+    if (/data_inspection_failed|content exists risk/i.test(text)) throw refusedError(provider)
     const waitMs = retryAfterMs(response) ?? waitInText(textForm(error.message))
     // Of Alibaba's customers, it says that they may go on in a minute.
     const code = provider.id === 'qwen' && error.code === 'insufficient_quota' ? undefined : error.code

@@ -288,7 +288,12 @@ describe('what goes wrong is said in plain words', () => {
     }
     for (const [provider, answer] of Object.entries(answers)) {
       const fetchImpl = async () => Response.json(answer)
-      await expect(ask({ provider, fetchImpl })).rejects.toThrow('hat diese Anfrage abgelehnt')
+      const message = expect.stringContaining('hat diese Anfrage abgelehnt')
+      // An automation would pay for another try.
+      await expect(ask({ provider, fetchImpl })).rejects.toMatchObject({
+        message,
+        details: { recovery: 'topic' },
+      })
     }
   })
 

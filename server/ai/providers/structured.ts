@@ -12,8 +12,8 @@ import {
   type ProviderCallOptions,
   ProviderHttpError,
   readReply,
-  refusal,
   refuseCancelled,
+  refusedError,
   requireKey,
   responseError,
   withTimeLimit,
@@ -70,7 +70,7 @@ export async function requestStructured(request: StructuredRequest): Promise<unk
     if (cutShort.has(ending)) {
       throw responseError('Die KI-Antwort wurde zu lang und brach ab. Versuche es mit weniger Slides.')
     }
-    if (refused.has(ending)) throw responseError(refusal(provider.name))
+    if (refused.has(ending)) throw refusedError(provider)
     const answer = family.answer(reply)
     if (!answer.trim()) throw new Error('The reply holds no answer.')
     return extractStructuredJson(answer)

@@ -13,6 +13,7 @@ const ICONS: Record<Recovery, IconNode> = {
   template: Globe,
   wait: RefreshCw,
   retry: RefreshCw,
+  topic: RefreshCw,
   unlock: RefreshCw,
   update: RefreshCw,
 }

@@ -38,6 +38,7 @@ export function recoveryWay({ recovery, address, onRetry }: RecoveryWays): (() =
     }
     case 'wait':
     case 'retry':
+    case 'topic':
     case 'unlock':
       return onRetry ?? null
     default:

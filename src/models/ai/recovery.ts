@@ -10,14 +10,15 @@ const recoveries = [
   'template',
   'wait',
   'retry',
+  'topic',
   'unlock',
   'update',
 ] as const
 
 /**
  * What helps after a failure: signing in again, another key, connecting an AI that can do it, another choice in the AI
- * settings, loading the template in the browser, waiting, another try, unlocking the keychain, or an update of the app.
- * Errors carry it in their details.
+ * settings, loading the template in the browser, waiting, another try, another topic, unlocking the keychain, or an update
+ * of the app. Errors carry it in their details.
  */
 export type Recovery = (typeof recoveries)[number]
 
@@ -32,6 +33,7 @@ export const RECOVERY_LABELS: Readonly<Record<Recovery, string>> = {
   template: 'Vorlage im Browser öffnen',
   wait: 'Erneut versuchen',
   retry: 'Erneut versuchen',
+  topic: 'Erneut versuchen',
   unlock: 'Erneut versuchen',
   update: 'Nach Updates suchen',
 }
