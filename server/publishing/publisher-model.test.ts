@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { messageOf } from '../../src/models/core/app-error.ts'
+import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import { PublisherWorld } from '../../tests/support/publisher-world.ts'
 import { aReviewedRequest, openPublishingRoom, type PublishingRoom } from '../../tests/support/publishing.ts'
@@ -52,4 +53,20 @@ test('killed at any step, whatever is pressed, no platform gets a post twice or 
     await world.close()
   }
   expect(failures.slice(0, 3).join('\n\n'), `${failures.length} of ${seeds.length} runs failed`).toBe('')
+})
+
+test('slides that are out are refused by the claim alone, too', async () => {
+  const { publisher, claim, close } = await openPublishingRoom()
+  const prepare = async (musicQuery: string) =>
+    publisher.prepare(await aReviewedRequest({ channels: ['tiktok'], musicQuery }))
+  const [first, second] = [await prepare('Jazz'), await prepare('Soul')]
+  const { id, fingerprint } = first
+  const { desktopToken, workspaceId } = claim(first)
+  const platform = 'tiktok'
+  for (const status of ['submitting', 'uncertain']) {
+    publisher.desktopProgress(id, { eventId: status, workspaceId, desktopToken, platform, status })
+  }
+  publisher.reportManual(id, { platform, fingerprint, confirm: CONFIRMATIONS.postedByHand })
+  expect(() => claim(second)).toThrow('Kein doppelter Versand.')
+  await close()
 })

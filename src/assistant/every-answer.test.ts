@@ -136,6 +136,29 @@ const automations: Subject = {
     ),
 }
 
+/** Eighteen posts, of which those of the evening did three times as well as those of noon. */
+const posts = Array.from({ length: 18 }, (_, index) => {
+  const isEvening = index % 2 === 0
+  const hour = `${new Date().toISOString().slice(0, 10)}T${isEvening ? 18 : 12}:00:00Z`
+  const publishedAt = new Date(Date.parse(hour) - (3 + index) * 86_400_000).toISOString()
+  const metrics = { views: (isEvening ? 3000 : 1000) + index }
+  return { stableKey: `${index}`, channel: 'tiktok', origin: 'radarez', title: '', publishedAt, metrics }
+})
+const times: Subject = {
+  ...automations,
+  async open() {
+    await automations.open()
+    // Its brand has posted nothing yet.
+    const { fetch } = globalThis
+    const results = { posts, attempted: [], breakouts: [], platforms: {} }
+    vi.stubGlobal('fetch', async (...asked: Parameters<typeof fetch>) =>
+      String(asked[0]).includes('/api/results?') ? Response.json(results) : fetch(...asked),
+    )
+    leave.push(() => vi.stubGlobal('fetch', fetch))
+  },
+  stored: async () => (await listAutomations()).map(({ schedule }) => schedule.times.join()),
+}
+
 const titles = (slides: Draft['slides']) => slides.map(({ title }) => title).join(', ')
 async function changeSlides(change: (slides: Draft['slides']) => Draft['slides']): Promise<void> {
   const { app, id } = world
@@ -271,6 +294,10 @@ const rows: Row[] = [
       'another slideshow': 'Suppen, paused, autopilot, a draft',
       'a change elsewhere': 'Eintopf, paused, autopilot, a draft',
     },
+  },
+  {
+    ...{ type: 'automation.applyBestTime', args: { id }, about: times },
+    gives: { yes: '18:00', 'another slideshow': '18:00' },
   },
   {
     ...{ type: 'editor.replaceImage', args: { slide: 2, prompt: 'See' }, about: editor },

@@ -19,6 +19,7 @@ import {
 } from '../../clients/publication-recovery.ts'
 import type { AccountPreflight } from '../../models/bridge/account-types.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
+import { CONFIRMATIONS } from '../../models/publishing/confirmations.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import {
   channelSteps,
@@ -319,6 +320,27 @@ const states: State[] = [
     sent: ['unclear', 'refused'],
     offers: ['continue', 'plan', 'look', 'link', 'again', 'trash'],
     after: { plan: ['unknown', 'planned'], link: ['confirmed', 'blocked'] },
+  },
+  {
+    state: 'unclear, and said to be posted by hand since',
+    sent: ['unclear', 'refused'],
+    async since({ post }) {
+      const { fingerprint } = await read(post.id)
+      const report = { platform: 'tiktok', fingerprint, confirm: CONFIRMATIONS.postedByHand }
+      await ask(`publications/${post.id}/manual-report`, report)
+    },
+    offers: ['continue', 'plan', 'look', 'link', 'again', 'trash'],
+    after: { plan: ['manual', 'planned'], link: ['confirmed', 'blocked'] },
+  },
+  {
+    state: 'live, and deleted on both platforms since',
+    sent: ['published', 'published'],
+    async since({ post }) {
+      const { fingerprint } = await read(post.id)
+      await ask(`publications/${post.id}/report-deleted`, { fingerprint, confirm: CONFIRMATIONS.allDeleted })
+    },
+    offers: ['again', 'trash'],
+    after: { trash: ['trashed', 'trashed'] },
   },
   {
     state: 'looked for',
