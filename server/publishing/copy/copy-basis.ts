@@ -104,8 +104,25 @@ function isCorrected(word: string, by: string): boolean {
   return shorter.length >= 4 && longer.length - start - end <= 2
 }
 
+/** Whether a word is a day or a month, also as in "montags". */
+function namesDate(word: string, language: string): boolean {
+  const format = new Intl.DateTimeFormat(language || 'en', {
+    weekday: 'long',
+    month: 'long',
+    timeZone: 'UTC',
+  })
+  // Every 31 days it is another month, and within a year each day of the week.
+  const days = Array.from({ length: 12 }, (_, month) => Date.UTC(2026, 0, 1 + 31 * month))
+  const stem = (text: string) => normalizeSubstance(text).replace(/s$/, '')
+  return days.some((day) =>
+    format
+      .formatToParts(day)
+      .some(({ type, value }) => (type === 'weekday' || type === 'month') && stem(value) === stem(word)),
+  )
+}
+
 /**
- * Whether texts still name what the slides have corrected or left out since, such as an old price or a misspelt name.
+ * Whether texts still name what the slides have corrected or left out since, such as an old price, day or misspelt name.
  * Texts that were put together from the slides quote them word by word; others share other words with them by chance.
  */
 export function quotesOldSlides(
@@ -122,6 +139,9 @@ export function quotesOldSlides(
     (term) =>
       !present.has(term) &&
       quoted.has(term) &&
-      (areSlides || /^\p{N}/u.test(term) || added.some((word) => isCorrected(term, word))),
+      (areSlides ||
+        /^\p{N}/u.test(term) ||
+        namesDate(term, next.language) ||
+        added.some((word) => isCorrected(term, word))),
   )
 }

@@ -38,7 +38,7 @@ beforeEach(() => {
       asked.push(draft.slides[0]!.title)
       return write(draft)
     },
-    languageOf: () => 'de',
+    languageOf: ({ language }) => language || 'de',
     mustWait: () => mustWait,
     stub: () => false,
   })
@@ -236,8 +236,9 @@ test.each([
   expect(copy.view(draft())).toMatchObject({ engine: 'ai', error: null })
 })
 
-const prices = (price: string) =>
-  slides('Brote für den Sonntag', `Roggen mit Kruste ${price} €`, 'Dinkel mit Saaten und viel Geduld')
+const breads = (detail: string) =>
+  slides('Brote für den Sonntag', `Roggen mit Kruste ${detail}`, 'Dinkel mit Saaten und viel Geduld')
+const prices = (price: string) => breads(`${price} €`)
 
 test('a brand that nobody has named yet is named in no post', async () => {
   write = async () => {
@@ -262,20 +263,28 @@ test('whoever is about to post waits for their own texts, not for those of all o
   expect(asked).toEqual(['first', 'Drei Suppen für kalte Tage', 'second', 'third'])
 })
 
-test('a price that was corrected on a slide is corrected in the texts, too', async () => {
-  write = async ({ slides: [, roggen] }) => written(`Brote für dich: ${roggen?.title}`)
-  save({ slides: prices('4,20') })
-  await pass(2000)
-  expect(stored()).toMatchObject({ tiktok: expect.stringContaining('4,20') })
-  expect(copy.view(draft())).toMatchObject({ outdated: false })
-  save({ slides: prices('4,50') })
-  expect(copy.view(draft()), 'no post goes out with the old one').toMatchObject({ outdated: true })
-  expect(stored()?.fingerprint).not.toBe(copySourceHash(draft()))
-  await pass(9000)
-  expect(stored()).toMatchObject({ tiktok: expect.stringContaining('4,50') })
-  expect(copy.view(draft())).toMatchObject({ outdated: false })
-  expect(asked).toHaveLength(2)
-})
+test.each([
+  ['4,20 €', '4,50 €', 'de'],
+  ['ab Freitag', 'ab Samstag', 'de'],
+  ['nur montags', 'nur dienstags', 'de'],
+  ['from March', 'from April', 'en'],
+])(
+  '"%s" that was corrected to "%s" on a slide is corrected in the texts, too',
+  async (wrong, right, language) => {
+    write = async ({ slides: [, second] }) => written(`Brote für dich: ${second?.title}`)
+    save({ slides: breads(wrong), language })
+    await pass(2000)
+    expect(stored()).toMatchObject({ tiktok: expect.stringContaining(wrong) })
+    expect(copy.view(draft())).toMatchObject({ outdated: false })
+    save({ slides: breads(right), language })
+    expect(copy.view(draft()), 'no post goes out with the old one').toMatchObject({ outdated: true })
+    expect(stored()?.fingerprint).not.toBe(copySourceHash(draft()))
+    await pass(9000)
+    expect(stored()).toMatchObject({ tiktok: expect.stringContaining(right) })
+    expect(copy.view(draft())).toMatchObject({ outdated: false })
+    expect(asked).toHaveLength(2)
+  },
+)
 
 test('a price that is corrected while the texts are written is corrected in them, too', async () => {
   const answer = Promise.withResolvers<JsonRecord>()
