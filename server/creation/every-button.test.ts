@@ -398,3 +398,26 @@ test('whoever takes a picture away while another one is made beside the original
   const { draft, draftUpdated } = await made
   expect([draft.slides[2].image, draftUpdated]).toEqual(['', false])
 })
+
+test('ideas and post texts that are still being written are stopped in the list of activities', async () => {
+  const { service } = patient
+  patient.behave = () => 'hang'
+  const slides = [{ title: 'Tee' }, { title: 'Kaffee' }]
+  const { id: draftId } = await ask(patient, '/api/drafts', { title: 'Tee', slides })
+  await ask(patient, '/api/studio/ideas', { brand: 'Loma', async: true })
+  // It waits for the model until the service ends.
+  service.request('/api/studio/social-copy', { body: { draftId } }).catch(() => {})
+  const listed = async () => {
+    const { items } = (await service.request('/api/activity')).body
+    const writing = items.filter(({ kind }: { kind: string }) => /^(creator-ideas|copy-job)$/.test(kind))
+    return new Map<string, string>(
+      writing.map(({ kind, objectId }: Record<string, string>) => [kind, objectId]),
+    )
+  }
+  await expect.poll(async () => (await listed()).size).toBe(2)
+  for (const [kind, id] of await listed()) {
+    expect((await ask(patient, '/api/activity/stop', { kind, id })).item).toMatchObject({
+      status: 'cancelled',
+    })
+  }
+})

@@ -1,3 +1,5 @@
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import { connectWorker, type FakeWorker, readPost } from '../../../tests/support/research-worker.ts'
 import { type RunningService, startService } from '../../../tests/support/start-service.ts'
@@ -140,4 +142,22 @@ describe('a search that', () => {
       expect([await claimed(), await statusOf(id)]).toEqual([undefined, before])
     },
   )
+})
+
+/** Other work that is stopped in the list, as the service stores it. */
+const others = {
+  'sticker-job': { status: 'running', prompt: 'Eine Tasse' },
+  'automation-run': { state: 'generating', automationId: 'tea', topic: 'Tee', events: [] },
+}
+test.each(Object.entries(others))('%s in the list of activities: stop', async (kind, fields) => {
+  const [id, now] = [`one-${kind}`, new Date().toISOString()]
+  const library = new DatabaseSync(join(service.data, 'library.sqlite'))
+  const value = JSON.stringify({ id, workspaceId: 'main', createdAt: now, updatedAt: now, ...fields })
+  library.prepare('INSERT INTO docs (kind, id, value) VALUES (?, ?, ?)').run(kind, id, value)
+  library.close()
+  const row = await rowOf(id)
+  expect(canStop(row)).toBe(true)
+  await stopWork(row)
+  const { status } = await rowOf(id)
+  expect(status.state).toBe('cancelled')
 })
