@@ -1,7 +1,7 @@
 import { AppError } from '../models/core/app-error.ts'
 import { isRecord } from '../models/core/json.ts'
 import type { ExportPlan } from '../models/video/export-plan.ts'
-import type { VideoProject } from '../models/video/video-project.ts'
+import { PROJECT_MAX_MS, type VideoProject } from '../models/video/video-project.ts'
 import { askOnce } from './ask-once.ts'
 import { apiRequest, type JsonRequestOptions } from './json-request.ts'
 import { invalidatePublicationHistory, peekPublicationHistory } from './publication-history-client.ts'
@@ -87,7 +87,6 @@ export interface BeatSource {
   trackId?: string
   excerptStartMs?: number
   voiceOverId?: string
-  durationMs: number
 }
 
 export interface MeasuredBeats {
@@ -100,8 +99,9 @@ export interface MeasuredBeats {
   sourceKey: string
 }
 
-/** Finds the beats of music or of a recording, and its loudness over time. */
-export const detectBeats = (source: BeatSource): Promise<MeasuredBeats> => ask('beats', source)
+/** Finds the beats of music or of a recording, and its loudness over time, for as long as any film may get. */
+export const detectBeats = (source: BeatSource): Promise<MeasuredBeats> =>
+  ask('beats', { ...source, durationMs: PROJECT_MAX_MS })
 
 export interface ExportResult {
   bytes: number

@@ -76,9 +76,8 @@ function Beats(): JSX.Element {
     if (!source) return showToast('Erst Musik wählen.')
     setIsBusy(true)
     try {
-      const totalMs = projectDurationMs(project)
-      const found = await detectBeats({ ...source, durationMs: Math.max(totalMs, 10_000) })
-      const markersMs = found.markersMs.filter((beat) => beat <= totalMs + 30_000)
+      const found = await detectBeats(source)
+      const markersMs = found.markersMs.filter((beat) => beat <= projectDurationMs(project) + 30_000)
       const { bpm, sourceKey } = found
       // Beats of a track that was replaced meanwhile would cut the film to the wrong music.
       change((now) =>

@@ -109,6 +109,7 @@ export function TimelineView(props: TimelineViewProps): JSX.Element {
   const shown = drag.preview?.kind === 'edit' ? drag.preview.project : project
   const shots = shotLayout(shown)
   const totalMs = projectDurationMs(shown)
+  const heardBeats = beats.filter((beat) => beat < totalMs).length
   const { pxPerMs, width } = scale
   const contentWidth = Math.max(width, Math.ceil(totalMs * pxPerMs) + 2)
   const shotId = selectedShotId(selection)
@@ -200,7 +201,7 @@ export function TimelineView(props: TimelineViewProps): JSX.Element {
     >
       <header className="timeline-head">
         <h2 className="timeline-title">{t('Zeitleiste')}</h2>
-        {beats.length > 0 && <small>{t('{count} Beats', { count: beats.length })}</small>}
+        {heardBeats > 0 && <small>{t('{count} Beats', { count: heardBeats })}</small>}
         <span className="timeline-gap" />
         {leftOut.length > 0 && (
           <MenuButton

@@ -13,13 +13,12 @@ export function useAudioAnalysis(project: VideoProject, session: ProjectSession)
 
   const analyse = useEffectEvent(async (isOutdated: () => boolean) => {
     if (!source) return
-    const totalMs = projectDurationMs(project)
-    const found = await detectBeats({ ...source, durationMs: Math.max(totalMs + 5000, 10_000) })
+    const found = await detectBeats(source)
     if (isOutdated()) return
     const { bpm, sourceKey, peaks, peaksPerSecond } = found
     setWaveform(Array.isArray(peaks) ? { peaks, perSecond: peaksPerSecond || 50 } : null)
     if (!Array.isArray(found.markersMs)) return
-    const markersMs = found.markersMs.filter((beat) => beat <= totalMs + 30_000)
+    const markersMs = found.markersMs.filter((beat) => beat <= projectDurationMs(project) + 30_000)
     session.silent((now) => {
       const known = now.audio.beats
       if (known?.sourceKey === sourceKey && known.markersMs.length > 0) return now
