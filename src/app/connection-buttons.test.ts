@@ -421,6 +421,22 @@ describe('pictures', () => {
   })
 })
 
+test('whoever takes over the pictures also looks at them where nobody else can', async () => {
+  setActiveWorkspace({ id: brand, name: '' })
+  await mend()
+  // It only writes.
+  await world.ask('/api/ai/credentials', { provider: 'deepseek', apiKey: FAKE_KEY })
+  await choose({ textProvider: 'deepseek', visionProvider: 'chatgpt', imageProvider: 'chatgpt' })
+  for (const event of ['client draws openai', ...othersGone, 'sign out'] as const) await happen(event)
+  await handTasksOver(substituteFor(await refreshAiSetup())!.routing)
+  expect(currentSetup().catalog?.preferences).toMatchObject({
+    textProvider: 'deepseek',
+    visionProvider: 'openai',
+    imageProvider: 'openai',
+  })
+  await removeProviderKey('deepseek')
+})
+
 test('what a key did that stayed on the old computer can be taken over by the plan', async () => {
   setActiveWorkspace({ id: brand, name: '' })
   await mend()

@@ -9,6 +9,7 @@ import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import { recoveryOf } from '../../models/ai/recovery.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
+import { textForm } from '../../models/core/text.ts'
 import { isUnreachable } from '../../models/core/unreachable.ts'
 import { aiObstacle, isKeyRefused, isKeySpent, isPlanFree } from './ai-obstacle.ts'
 
@@ -53,10 +54,12 @@ export function substituteFor(setup: AiSetup): { provider: AiProvider; routing: 
     (candidate) => candidate.capabilities?.[needed] && canAnswer(candidate),
   )
   if (!provider) return null
-  const { imageProvider, imageModel, ...others } = routesTo(provider)
-  const pictures = imageProvider ? { imageProvider, imageModel } : {}
-  const routing = images ? pictures : { ...others, ...pictures }
-  return { provider, routing: { ...routing, isLent: true } }
+  const { textProvider, textModel, visionProvider, visionModel, ...pictures } = routesTo(provider)
+  const viewer = textForm(setup.catalog?.preferences?.visionProvider)
+  const isSeen = configured[viewer] === true && !isKeyRefused(setup, viewer) && !isKeySpent(setup, viewer)
+  const views = visionProvider && !(images && isSeen) ? { visionProvider, visionModel } : {}
+  const texts = images ? {} : { textProvider, textModel }
+  return { provider, routing: { ...texts, ...views, ...pictures, isLent: true } }
 }
 
 export async function handTasksOver(routing: JsonRecord): Promise<void> {
