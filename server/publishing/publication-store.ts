@@ -6,6 +6,7 @@ import { drawnContentHash } from '../../src/models/drafts/drawn-content.ts'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
 import type { ListedPublication } from '../../src/models/publishing/listed-publication.ts'
 import { composeCaption } from '../../src/models/publishing/publication-copy.ts'
+import { newsUntil } from '../../src/models/publishing/publication-evidence.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import { hadOwnFilm, isSamePostedFilm } from '../../src/models/video/posted-film.ts'
 import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
@@ -118,6 +119,13 @@ export function createPublicationStore(
     return isSame ? undefined : 'edited'
   }
 
+  /** After the clock was set back, what is sent must still count as later than all that a page knows. */
+  function withNews(publication: StoredPublication): StoredPublication {
+    if (newsTimes(publication) === newsTimes(find(publication.id))) return publication
+    const latest = newsUntil(all())
+    return Date.parse(now()) < latest ? { ...publication, newsAt: latest + 1 } : publication
+  }
+
   const currentDraft = ({ draftId }: StoredPublication) =>
     draftsById(store.cachedList<Draft>('draft')).get(draftId)
 
@@ -163,7 +171,7 @@ export function createPublicationStore(
       const tombstones = store.cachedList<PurgeTombstone>('publication-purge-tombstone')
       return [...all(), ...tombstones.flatMap(({ sent }) => sent ?? [])]
     },
-    save: (publication) => store.put('publication', publication),
+    save: (publication) => store.put('publication', withNews(publication)),
     draft,
     isStillReviewed: (publication, channels) => slideshowOf(publication, channels) === undefined,
     slideshowOf,
@@ -197,6 +205,12 @@ export function createPublicationStore(
     now,
   }
 }
+
+/** Changes with every attempt, and with everything that is found out about one. */
+const newsTimes = (post: StoredPublication | null): string =>
+  JSON.stringify(
+    post && [post.startedAt, ...Object.values(post.channels ?? {}).map(({ completedAt }) => completedAt)],
+  )
 
 /** Goes on with the reviewed files and texts, whatever became of the draft. */
 function isFixed(

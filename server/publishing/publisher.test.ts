@@ -1,7 +1,7 @@
 import { readdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
 import type { DesktopClaim, PhotoManifest } from '../../src/models/publishing/desktop-run.ts'
@@ -863,9 +863,14 @@ test('the post of an earlier attempt does not prove its repetition', async () =>
   expect(() => room.publisher.reconcile(again.id, { ...read, ...found })).toThrow('schon mit einer anderen')
 })
 
-test.each(['repeated', 'found'])(
-  'an unclear post that was %s meanwhile is repeated only by who knows of it',
-  async (how) => {
+test.each([
+  { how: 'repeated', clock: 'right' },
+  { how: 'found', clock: 'right' },
+  { how: 'repeated', clock: 'set back' },
+  { how: 'found', clock: 'set back' },
+])(
+  'an unclear post that was $how meanwhile is repeated only by who knows of it, with a clock that is $clock',
+  async ({ how, clock }) => {
     const first = await prepare({ channels: ['tiktok'] })
     const claim = room.claim(first)
     report(claim, 'tiktok', 'submitting')
@@ -883,6 +888,8 @@ test.each(['repeated', 'found'])(
       })
     const bothKnow = lastChange()
     await setTimeout(5)
+    if (clock === 'set back') vi.useFakeTimers({ toFake: ['Date'], now: Date.now() - 3_600_000 })
+    onTestFinished(() => void vi.useRealTimers())
     const second = how === 'repeated' ? await repeat(bothKnow) : first
     if (second === first) {
       const found = proof('tiktok', { signal: 'verified-post', contentMatched: true })

@@ -313,6 +313,7 @@ function republished(
     youtubeError,
     replacedBy,
     cancelledAt,
+    newsAt,
     automationRunId,
     wantedAt,
     scheduleMode,

@@ -90,6 +90,8 @@ export interface Publication {
   startedAt?: string | null
   completedAt?: string | null
   updatedAt?: string | null
+  /** Where the clock was behind the last news, what counts in its place, in milliseconds. It is no time of day. */
+  newsAt?: number
   retryablePreUpload?: boolean
   scheduledAt?: string | null
   scheduleMode?: 'auto-at-slot' | 'review-at-due-time'
@@ -174,6 +176,7 @@ export interface PublicationRecord {
   createdAt?: string | null
   startedAt?: string | null
   updatedAt?: string | null
+  newsAt?: number
   transport?: string
   fingerprint?: string | null
   images?: readonly string[]
