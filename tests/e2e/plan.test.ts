@@ -945,6 +945,36 @@ test('an automation is built and tried; its draft is approved for a time, and it
   await page.locator('.plan-card', { hasText: 'Five bird calls' }).getByText('Scheduled').waitFor()
 })
 
+test('an automation’s draft is not offered the time that another post has got since', async () => {
+  const { post } = await makePost(service, newTitle(), { channels: ['tiktok'] })
+  const slotAt = `${inDays(0.125).slice(0, 16)}:00.000Z`
+  const wish = { publicationId: post.id, reviewToken: post.reviewToken, slotAt, idempotencyKey: 'own-post' }
+  expect((await service.request('/api/schedule/jobs', { body: wish })).status).toBe(201)
+  const title = 'Bread on the second day'
+  const automation = {
+    name: 'Slow noons',
+    channels: ['tiktok'],
+    topics: { mode: 'list', list: [title] },
+    look: { templateIds: ['money-habits'] },
+    slideCount: 3,
+    language: 'en',
+    schedule: { source: 'own', times: [slotAt.slice(11, 16)], timezone: 'UTC' },
+  }
+  const { body } = await service.request('/api/automations', { body: automation })
+  await page.goto(`${service.url}/#plan`)
+  await page.reload()
+  await page
+    .locator('.plan-row', { hasText: title })
+    .getByRole('button', { name: 'Review & schedule' })
+    .click()
+  await page.getByText('Written automatically').waitFor()
+  await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
+  await page.getByRole('contentinfo').getByRole('button', { name: 'Schedule', exact: true }).waitFor()
+  await page.keyboard.press('Escape')
+  await button('Discard').click()
+  await service.request(`/api/automations/${body.id}/delete`, { body: {} })
+})
+
 test('a channel that is taken from an automation while it prepares a post gets none', async () => {
   const inHours = (hours: number) => new Date(Date.now() + hours * 3_600_000).toISOString().slice(11, 16)
   const automation = {

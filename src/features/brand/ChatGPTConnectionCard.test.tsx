@@ -51,7 +51,7 @@ test('whoever signs out reads before and after it that a stored key takes over a
   })
   await refreshAiSetup()
   await render(<ChatGPTConnectionCard />)
-  const bill = page.getByText(/wird pro Nutzung berechnet/)
+  const bill = page.getByText('Dein Key rechnet pro Nutzung ab.')
   const signOut = page.getByRole('button', { name: 'Abmelden' })
   await expect.element(signOut).toBeVisible()
   await expect.element(bill).not.toBeInTheDocument()

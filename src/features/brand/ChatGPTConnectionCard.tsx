@@ -203,7 +203,7 @@ export function ChatGPTConnectionCard(): JSX.Element {
         <p>
           {t('Texte und Bilder ohne API-Key.')} {t('Funktioniert mit ChatGPT Plus, Pro oder Business.')}
         </p>
-        {usesKey && <p>{t(BILLED)}</p>}
+        {usesKey && <p>{t('Dein Key rechnet pro Nutzung ab.')}</p>}
       </div>
       {state === 'unavailable' ? (
         <p>

@@ -558,11 +558,20 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   const keptTime =
     chosenTime === undefined ? (earlier?.planned?.slotAt ?? unplanned?.wantedAt ?? null) : chosenTime
   const slotAt = abilities.native && compose.channels.length > 0 ? keptTime : null
-  const lacksTime = slotAt !== null && !isAhead(slotAt)
+  /** Given another post since, the time of an automation's draft is as good as passed. */
+  const isTaken = (time: string | null) =>
+    publications.some(
+      ({ draftId: other, planned, channels }) =>
+        other !== draftId &&
+        planned?.slotAt === time &&
+        compose.channels.some((channel) => channels?.[channel]),
+    )
+  const isOpen = (time: string | null) => isAhead(time) && !isTaken(time)
+  const lacksTime = slotAt !== null && !isOpen(slotAt)
   const send = () => {
     if (isFurtherAlone) sendFurther.current()
     // It may have passed since it was drawn.
-    else if (slotAt && !isAhead(slotAt)) setPlanOpen((isOpen) => !isOpen)
+    else if (slotAt && !isOpen(slotAt)) setPlanOpen((isOpen) => !isOpen)
     else publishing.prepare(slotAt ?? undefined)
   }
   const whyNoPlan =
@@ -649,7 +658,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
                         busy={busy}
                         held={compose.held}
                         lacks={lacking ? t(lacking.label, lacking.values) : ''}
-                        initialSlotAt={keptTime ?? leftTime}
+                        initialSlotAt={[keptTime ?? leftTime].find(isOpen) ?? null}
                         onPick={(picked) => {
                           pickedTime.current = picked
                         }}
