@@ -102,13 +102,14 @@ test('the statistics page gives the numbers of the account that is signed in, on
   expect(JSON.parse(readFileSync(file, 'utf8'))[profileId]).toMatchObject({ status: 'ok', okAt: hours(19) })
 })
 
-test('a post with few words or none is not named after who may see it', async () => {
-  for (const [place, caption] of ['', '🧼🫧'].entries()) {
+test('a post with few words or none is not named after who may see it, and "Day 3" is no date', async () => {
+  for (const [place, caption] of ['', '🧼🫧', 'Day 3'].entries()) {
     addPost(`730000000000000000${place}`, 'my.shop', '12')
     tiktok.posts.at(-1)!.caption = caption
   }
   await start().run()
-  expect(sent[0]?.rows.map(({ caption }) => caption)).toEqual(['🧼🫧', ''])
+  expect(sent[0]?.rows.map(({ caption }) => caption)).toEqual(['Day 3', '🧼🫧', ''])
+  expect(sent[0]?.rows.map(({ publishedAt }) => publishedAt)).not.toContain(null)
 })
 
 test('a renamed account is told from one without posts, and gives no numbers', async () => {

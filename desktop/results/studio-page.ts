@@ -27,7 +27,9 @@ function readStudioPage(): StudioReading {
     return digits === undefined ? null : Math.round(Number(digits) * (factors[unit.toUpperCase()] ?? 1))
   }
   const isDate = (text: string) =>
-    /^[A-Z][a-z]{2} \d{1,2}(?:, \d{4})?(?:, \d{1,2}:\d{2}\s?[AP]M)?$/.test(text)
+    /^(?:Jan|Feb|Mar|Apr|May|Jun|Jul|Aug|Sep|Oct|Nov|Dec) \d{1,2}(?:, \d{4})?(?:, \d{1,2}:\d{2}\s?[AP]M)?$/.test(
+      text,
+    )
   const isDuration = (text: string) => /^\d{1,2}:\d{2}(?::\d{2})?$/.test(text)
   /** Who may see a post. It stands in every row, and is longer than many captions. */
   const isAudience = (text: string) =>

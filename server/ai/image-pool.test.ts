@@ -56,25 +56,38 @@ test('a hundred images arrive although every third is refused at first, without 
   expect(new Set(pauses).size).toBeGreaterThan(10)
 })
 
-test('a provider that takes five images at a time and says when it goes on gives all of them', async () => {
-  const limiter = createImageLimiter()
+describe('a provider that takes five images a minute and says when it goes on gives all of them', () => {
   const minuteMs = 120
-  let taken: number[] = []
-  let refusals = 0
-  async function request(): Promise<void> {
-    const now = Date.now()
-    taken = taken.filter((at) => now - at < minuteMs)
-    const [oldest = now] = taken
-    if (taken.length === 5) {
-      refusals++
-      throw { code: 'AI_PROVIDER_HTTP', providerStatus: 429, retryAfterMs: minuteMs - (now - oldest) }
-    }
-    taken.push(now)
-    await pause(minuteMs / 4)
+  /** How long a request has to wait, given when the earlier ones were taken. */
+  const countings: Record<string, (taken: number[], now: number) => number> = {
+    'five in any minute': (taken, now) => (taken.at(-5) ?? now - minuteMs) + minuteMs - now,
+    // As OpenAI counts: "Limit 5, Used 5, Requested 1. Please try again in 12s."
+    'five at once, then one every twelfth second'(taken, now) {
+      let free = 5
+      let before = 0
+      for (const at of [...taken, now]) {
+        free = Math.min(5, free + ((at - before) / minuteMs) * 5) - 1
+        before = at
+      }
+      return -free * (minuteMs / 5)
+    },
   }
-  const backoff = { sleep: () => pause(minuteMs / 6), backoffMs: () => minuteMs / 6 }
-  await Promise.all(Array.from({ length: 35 }, () => requestWithSlot({ limiter, request, ...backoff })))
-  expect(refusals).toBeLessThan(20)
+  for (const [name, waitFor] of Object.entries(countings)) {
+    test(name, async () => {
+      const limiter = createImageLimiter()
+      const taken: number[] = []
+      async function request(): Promise<void> {
+        const now = Date.now()
+        const retryAfterMs = waitFor(taken, now)
+        if (retryAfterMs > 0) throw { code: 'AI_PROVIDER_HTTP', providerStatus: 429, retryAfterMs }
+        taken.push(now)
+        await pause(minuteMs / 3)
+      }
+      const backoffMs = () => minuteMs / 12
+      await Promise.all(Array.from({ length: 16 }, () => requestWithSlot({ limiter, request, backoffMs })))
+      expect(taken).toHaveLength(16)
+    })
+  }
 })
 
 describe('how often an image is tried again', () => {

@@ -10,7 +10,8 @@ import { unlessAborted } from './unless-aborted.ts'
 
 // How many images of one creation are asked for at a time, and how often one is tried again. A provider that
 // asks us to slow down gets fewer requests for the rest of the creation, and longer pauses. One that names the
-// time from which it takes requests again gets none before: each would be refused and cost its image a try.
+// time from which it takes requests again gets none before, and from then on one at a time: it has room for just
+// that one, and each other would be refused and cost its image a try.
 
 const MAX_IMAGE_POOL_LIMIT = 8
 const BACKOFF_IMAGE_POOL_LIMIT = 3
@@ -19,6 +20,8 @@ const IMAGE_BACKOFF_MAX_MS = 15_000
 const MAX_IMAGE_RETRIES = 2
 /** Limits per minute end by then. Nobody waits for a longer one: that allowance is used up. */
 const maxNamedWaitMs = 120_000
+/** How far apart the smallest accounts may ask: five times a minute. */
+const maxGapMs = 12_000
 
 const rateLimitCodes: ReadonlySet<unknown> = new Set(['CODEX_RATE_LIMIT', 'CHATGPT_RATE_LIMIT'])
 const backoffCodes: ReadonlySet<unknown> = new Set([
@@ -54,7 +57,7 @@ export interface ImageLimiter {
   acquire: RunSlots['acquire']
   /** Lowers the limit for good; requests in flight finish. Returns the limit that now holds. */
   throttle(limit?: number): number
-  /** Hands out no further slot until the time is over. Of several times the longest holds. */
+  /** Hands out no slot until the time is over, and from then on one at a time. Of several times the longest holds. */
   pause(ms: number): void
   readonly limit: number
   readonly active: number
@@ -70,7 +73,24 @@ export function createImageLimiter(initialLimit: unknown = MAX_IMAGE_POOL_LIMIT)
   let limit = clampImagePoolLimit(initialLimit)
   let paused: NodeJS.Timeout | undefined
   let pausedUntil = 0
-  const slots = createRunSlots(() => (paused ? 0 : limit), aborted)
+  let gapMs = 0
+  const slots = createRunSlots(
+    () => (paused ? 0 : limit),
+    aborted,
+    () => gapMs > 0 && holdBack(gapMs),
+  )
+
+  function holdBack(ms: number): void {
+    const until = Date.now() + ms
+    if (paused && until <= pausedUntil) return
+    pausedUntil = until
+    clearTimeout(paused)
+    paused = setTimeout(() => {
+      paused = undefined
+      slots.admit()
+    }, ms)
+  }
+
   return {
     acquire: slots.acquire,
     throttle(lower = BACKOFF_IMAGE_POOL_LIMIT) {
@@ -78,14 +98,8 @@ export function createImageLimiter(initialLimit: unknown = MAX_IMAGE_POOL_LIMIT)
       return limit
     },
     pause(ms) {
-      const until = Date.now() + ms
-      if (paused && until <= pausedUntil) return
-      pausedUntil = until
-      clearTimeout(paused)
-      paused = setTimeout(() => {
-        paused = undefined
-        slots.admit()
-      }, ms)
+      gapMs = Math.max(gapMs, Math.min(ms, maxGapMs))
+      holdBack(ms)
     },
     get limit() {
       return limit

@@ -7,7 +7,11 @@ export interface RunSlots {
 }
 
 /** Bounds how many runs go on at once. `limit` may change meanwhile: runs under way are never stopped. */
-export function createRunSlots(limit: () => number, cancelled: () => Error): RunSlots {
+export function createRunSlots(
+  limit: () => number,
+  cancelled: () => Error,
+  onAdmitted: () => void = () => {},
+): RunSlots {
   const waiting: (() => void)[] = []
   let used = 0
 
@@ -16,6 +20,7 @@ export function createRunSlots(limit: () => number, cancelled: () => Error): Run
       const enter = waiting.shift()
       if (!enter) return
       used += 1
+      onAdmitted()
       enter()
     }
   }

@@ -198,7 +198,7 @@ export function createMetricSync({
 
   // Everything that the account has posted, wherever it was made.
 
-  /** What a list leaves out today keeps its earlier number. */
+  /** What Instagram leaves out today keeps its earlier number. */
   function withEarlierInsights(
     row: ListedPost,
     earlier: MetricObservation | undefined,
@@ -206,8 +206,8 @@ export function createMetricSync({
   ): Pick<MetricObservation, 'metrics' | 'reach' | 'insightsAt'> {
     const metrics = metricsOf(row.metrics)
     const reach = countOf(row.reach)
-    if (row.insights === 'ok') return { metrics, reach, insightsAt: observedAt }
-    if (!earlier || earlier.archived) return { metrics, reach, insightsAt: null }
+    const readAt = row.insights === 'ok' ? observedAt : null
+    if (!earlier || earlier.archived) return { metrics, reach, insightsAt: readAt }
     const { views, shares, saves } = earlier.metrics
     return {
       metrics: {
@@ -217,7 +217,7 @@ export function createMetricSync({
         saves: metrics.saves ?? saves,
       },
       reach: reach ?? earlier.reach ?? null,
-      insightsAt: earlier.insightsAt ?? null,
+      insightsAt: readAt ?? earlier.insightsAt ?? null,
     }
   }
 

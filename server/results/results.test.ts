@@ -157,17 +157,24 @@ test('a keychain that is not ready asks nobody to sign in again, and the next lo
   expect((await sync('instagram')).results).toMatchObject([{ status: 'reauth' }])
 })
 
-test('Instagram numbers that run out in the middle keep what was known before', async () => {
-  room.connect('instagram')
-  room.platforms.posts.push(aPost('instagram', { reach: 800 }))
-  await sync('instagram')
-  room.platforms.posts[0]!.views = 2000
-  room.platforms.posts[0]!.likes = 90
-  room.platforms.posts[0]!.isEarly = true
-  const { results, state } = await sync('instagram')
-  expect(results[0]).toMatchObject({ status: 'ok', code: 'insights-partial', partial: true })
-  expect(Object.values(state.posts[0].metrics)).toEqual([1000, 90, 5, 8, 7])
-})
+for (const { name, change, told } of [
+  {
+    name: 'run out in the middle',
+    change: { isEarly: true },
+    told: { code: 'insights-partial', partial: true },
+  },
+  { name: 'are left out for now', change: { isDelayed: true }, told: { code: null } },
+]) {
+  test(`Instagram numbers that ${name} keep what was known before`, async () => {
+    room.connect('instagram')
+    room.platforms.posts.push(aPost('instagram', { reach: 800 }))
+    await sync('instagram')
+    Object.assign(room.platforms.posts[0]!, { views: 2000, likes: 90, ...change })
+    const { results, state } = await sync('instagram')
+    expect(results[0]).toMatchObject({ status: 'ok', ...told })
+    expect(Object.values(state.posts[0].metrics)).toEqual([1000, 90, 5, 8, 7])
+  })
+}
 
 test('a number that Instagram lacks of one kind of post costs it none of the others', async () => {
   room.connect('instagram')

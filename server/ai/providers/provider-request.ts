@@ -40,6 +40,11 @@ const billingCodes = new Set([
   'organization_usage_limit_exceeded',
 ])
 
+/** OpenAI draws for nobody who hasn't proved who they are, and has no code for that. */
+const UNVERIFIED = 'organization-unverified'
+const unverifiedMessage =
+  'OpenAI erstellt das erst, wenn du dich dort ausgewiesen hast: auf platform.openai.com unter Settings → Organization → „Verify Organization“.'
+
 /** A provider refused a request. Its status is not the status of our own reply. */
 export class ProviderHttpError extends AppError {
   readonly providerStatus: number
@@ -54,7 +59,8 @@ export class ProviderHttpError extends AppError {
     const providerCode = typeof code === 'string' && billingCodes.has(code) ? code : undefined
     // How OpenAI declines to draw something.
     const isDeclined = code === 'moderation_blocked'
-    super(isDeclined ? refusal('OpenAI') : httpMessage(status, providerCode, retryAfterMs), {
+    const own = isDeclined ? refusal('OpenAI') : code === UNVERIFIED && unverifiedMessage
+    super(own || httpMessage(status, providerCode, retryAfterMs), {
       code: 'AI_PROVIDER_HTTP',
       details: { recovery: isDeclined ? null : httpRecovery(status, providerCode) },
     })
@@ -194,7 +200,8 @@ export async function readReply(response: Response, provider: AiProvider): Promi
     if (/data_inspection_failed|content exists risk/i.test(text)) throw refusedError(provider)
     const waitMs = retryAfterMs(response) ?? waitInText(textForm(error.message))
     // Of Alibaba's customers, it says that they may go on in a minute.
-    const code = provider.id === 'qwen' && error.code === 'insufficient_quota' ? undefined : error.code
+    const ownCode = provider.id === 'qwen' && error.code === 'insufficient_quota' ? undefined : error.code
+    const code = /organization must be verified/i.test(text) ? UNVERIFIED : ownCode
     throw new ProviderHttpError(refusalStatus(response.status, text), code, waitMs || undefined)
   }
   if (!reply) throw responseError('Der KI-Anbieter lieferte eine ungültige Antwort.')

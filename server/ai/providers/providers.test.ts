@@ -179,6 +179,11 @@ describe('what goes wrong is said in plain words', () => {
       code: 'AI_PROVIDER_HTTP',
       message: /keine Berechtigung/,
     },
+    {
+      behaviour: { status: 403, message: 'Your organization must be verified to use the model `gpt-6`.' },
+      code: 'AI_PROVIDER_HTTP',
+      message: /Verify Organization/,
+    },
     { behaviour: { status: 503 }, code: 'AI_PROVIDER_HTTP', message: /vorübergehend/ },
     { behaviour: { status: 402 }, code: 'AI_PROVIDER_HTTP', message: /Guthaben/ },
     {

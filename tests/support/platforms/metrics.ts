@@ -21,6 +21,8 @@ export interface MeasuredPost {
   seconds?: number
   /** From before the account on Instagram was a professional one. */
   isEarly?: boolean
+  /** Instagram has no numbers of it just now, and says so by leaving them out. */
+  isDelayed?: boolean
 }
 
 /** What goes wrong with every request to a platform. */
@@ -172,6 +174,7 @@ export function createMetricsPlatforms() {
     if (!post) throw new Refusal(400, refuse(100, 'Unsupported get request.'))
     const early = refuse(100, 'Invalid parameter')
     need(!post.isEarly, 400, { error: { ...early.error, error_subcode: 2108006 } })
+    if (post.isDelayed) return { data: [] }
     const { views, reach, likes, comments, shares, saves } = post
     const known: Record<string, number | undefined> = { views, reach, likes, comments, shares, saved: saves }
     const names = (query.get('metric') ?? '').split(',')
