@@ -25,7 +25,10 @@ export function createAdmission({ publications, video, factsOf }: AdmissionParts
     if (!listed) return
     // The others may still go on.
     const resumed = step === 'send' ? publication.resumeChannels : undefined
-    const channels = listOf(step === 'continue' ? input.channels : resumed).map(String)
+    const isOfOne = step === 'deleted' || step === 'found'
+    const channels = isOfOne
+      ? [String(input.channel)]
+      : listOf(step === 'continue' ? input.channels : resumed).map(String)
     const post = { ...(listed as ListedPublication), ...factsOf(publication) }
     const reason = whyNot(post, step, channels.length > 0 ? channels : undefined)
     if (reason) throw new AppError(reason.message, { code: reason.code })

@@ -1,7 +1,7 @@
 import { AppError } from '../../src/models/core/app-error.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
-import { mayBeOut } from '../../src/models/publishing/publication-evidence.ts'
+import { isStillOut } from '../../src/models/publishing/deletion-state.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import type { ChannelState } from '../../src/models/publishing/publication-types.ts'
 import { sameChannelAccount, validatePostUrl } from './account-binding.ts'
@@ -37,11 +37,10 @@ export function findDelivery(
 ): Delivery | undefined {
   return deliveries.find(
     (delivery) =>
-      !delivery.deletionReport &&
       sameSlides(delivery, candidate) &&
       channels.some(
         (channel) =>
-          mayBeOut(delivery.channels?.[channel]) &&
+          isStillOut(delivery, channel) &&
           sameChannelAccount(delivery, candidate, channel) &&
           !isAllowed(delivery, channel),
       ),
@@ -49,17 +48,12 @@ export function findDelivery(
 }
 
 /** Whether a version of the same slideshow is, or may be, in the account that another one would go to. */
-function hasVersion(
-  { draftId, channels, deletionReport, ...bound }: Delivery,
-  candidate: Candidate,
-  channel: SlideshowChannelId,
-): boolean {
+function hasVersion(delivery: Delivery, candidate: Candidate, channel: SlideshowChannelId): boolean {
   return (
-    Boolean(draftId) &&
-    draftId === candidate.draftId &&
-    !deletionReport &&
-    mayBeOut(channels?.[channel]) &&
-    sameChannelAccount(bound, candidate, channel)
+    Boolean(delivery.draftId) &&
+    delivery.draftId === candidate.draftId &&
+    isStillOut(delivery, channel) &&
+    sameChannelAccount(delivery, candidate, channel)
   )
 }
 

@@ -15,6 +15,7 @@ import {
   sourceSocialCopyGuidance,
 } from '../../src/models/drafts/source-snapshot.ts'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
+import { isReportedDeleted } from '../../src/models/publishing/deletion-state.ts'
 import { isOvertaken, isReplaced } from '../../src/models/publishing/post-steps.ts'
 import { copySourceHash } from '../../src/models/publishing/publication-copy.ts'
 import {
@@ -238,9 +239,10 @@ export function createPreparation(parts: PublisherParts) {
     const known = publications.all().filter(
       (publication) =>
         publication.fingerprint === fingerprint &&
-        !publication.deletionReport &&
         // One of them may have been planned anew by itself since.
-        reviewed.channels.every((channel) => publication.channels?.[channel]) &&
+        reviewed.channels.every(
+          (channel) => publication.channels?.[channel] && !isReportedDeleted(publication, channel),
+        ) &&
         belongsToWorkspace(publication, workspaceId),
     )
     for (const publication of known) {

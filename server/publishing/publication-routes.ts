@@ -147,6 +147,7 @@ export function createPublicationRoutes({
         return publisher.reportDeleted(id, input, { youtubeStatus: short?.status })
       },
     },
+    'channel-deleted': { run: publisher.reportChannel },
     'manual-report': { run: publisher.reportManual },
     reconcile: { run: publisher.reconcile },
     'link-post': { run: publisher.linkPost },

@@ -209,7 +209,10 @@ export function createPublicationStore(
 /** Changes with every attempt, and with everything that is found out about one. */
 const newsTimes = (post: StoredPublication | null): string =>
   JSON.stringify(
-    post && [post.startedAt, ...Object.values(post.channels ?? {}).map(({ completedAt }) => completedAt)],
+    post && [
+      post.startedAt,
+      ...Object.values(post.channels ?? {}).map(({ completedAt, foundAt }) => [completedAt, foundAt]),
+    ],
   )
 
 /** Goes on with the reviewed files and texts, whatever became of the draft. */
@@ -253,15 +256,17 @@ export const tombstoneOf = (
 ): PurgeTombstone => {
   const { id, draftId, automationRunId, deletionReport } = publication
   const sent = deliveryOf(publication)
-  const gone = deletionReport && { deletionReport, channels: postsOf(publication) }
+  const posts = postsOf(publication)
+  const isGone = deletionReport || Object.values(posts).some(({ deletedAt }) => deletedAt)
+  const gone = isGone && { deletionReport, channels: posts }
   return { ...removal, id, draftId, automationRunId, sent, ...gone }
 }
 
 const postsOf = ({ channels }: StoredPublication): StoredPublication['channels'] =>
   Object.fromEntries(
-    Object.entries(channels ?? {}).map(([channel, { status, url, confirmation }]) => [
+    Object.entries(channels ?? {}).map(([channel, { status, url, confirmation, deletedAt }]) => [
       channel,
-      { status, url, confirmation },
+      { status, url, confirmation, ...(deletedAt && { deletedAt }) },
     ]),
   )
 

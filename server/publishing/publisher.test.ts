@@ -843,6 +843,43 @@ test('a deleted post goes out again from its approved files, and only on request
   expect(manifest).toMatchObject({ images: [{ width: 1080, height: 1920 }, {}] })
 })
 
+test('a post that its owner deleted on one channel goes there once more with other texts, and nowhere twice', async () => {
+  const first = await prepare()
+  const claim = room.claim(first)
+  post(claim, 'instagram')
+  const { id, fingerprint } = first
+  const say = (wish = {}) =>
+    room.publisher.reportChannel(id, {
+      workspaceId: 'main',
+      channel: 'instagram',
+      fingerprint,
+      confirm: 'POST_DELETED_ON_PLATFORM',
+      ...wish,
+    })
+  expect(() => say(), 'TikTok is still being sent').toThrow()
+  post(claim, 'tiktok')
+  for (const wrong of [{ confirm: '' }, { fingerprint: 'other' }, { workspaceId: 'other' }]) {
+    expect(() => say(wrong)).toThrow()
+  }
+  const correct = (musicQuery: string, channels = ['instagram']) => prepare({ channels, musicQuery })
+  await expect(correct('Jazz')).rejects.toThrow('bereits gesendet')
+
+  expect(say()).toMatchObject({ status: 'published', channels: { instagram: { status: 'published' } } })
+  expect(say(), 'in a second window').toMatchObject({ id })
+  await expect(correct('Jazz', ['tiktok'])).rejects.toThrow('bereits gesendet')
+  await expect(prepare(), 'as it was').rejects.toThrow('bereits gesendet')
+  const [second, beside] = [await correct('Jazz'), await correct('Soul')]
+  room.publisher.recover()
+
+  // It was there after all.
+  say({ isThere: true })
+  expect(() => room.claim(second)).toThrow('Kein doppelter Versand')
+  say()
+  post(room.claim(second), 'instagram')
+  expect(() => room.claim(beside)).toThrow()
+  await expect(correct('Funk')).rejects.toThrow('bereits gesendet')
+})
+
 test('the post of an earlier attempt does not prove its repetition', async () => {
   const publication = await prepare({ channels: ['tiktok'] })
   post(room.claim(publication), 'tiktok')

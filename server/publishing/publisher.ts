@@ -4,12 +4,14 @@ import { storageProblem } from '../../src/models/core/storage-problem.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
+import { isStillOut } from '../../src/models/publishing/deletion-state.ts'
 import type { ListedPublication } from '../../src/models/publishing/listed-publication.ts'
-import { isBeforeUpload, mayBeOut } from '../../src/models/publishing/publication-evidence.ts'
+import { isBeforeUpload } from '../../src/models/publishing/publication-evidence.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import type { ChannelId } from '../../src/models/publishing/publication-types.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import { sameChannelAccount } from './account-binding.ts'
+import { createChannelDeletion } from './channel-deletion.ts'
 import { createChannelRecreation } from './channel-recreation.ts'
 import { publicationTargets } from './channels/registry.ts'
 import { claimedChannels, createDesktopClaims, stoppedStatus, unsentChannels } from './desktop-claim.ts'
@@ -270,8 +272,8 @@ export function createPublisher({
   /** Takes earlier versions of slideshows out of the way of these posts, where they went out, may have, or are planned. */
   function supersedePreviews(newer: readonly StoredPublication[], missed?: ReadonlySet<string>): void {
     const byDraft = Map.groupBy(newer, ({ draftId }) => draftId)
-    const brings = ({ status, channels }: StoredPublication, channel: SlideshowChannelId) =>
-      status === 'scheduled' ? channels?.[channel] !== undefined : mayBeOut(channels?.[channel])
+    const brings = (post: StoredPublication, channel: SlideshowChannelId) =>
+      post.status === 'scheduled' ? post.channels?.[channel] !== undefined : isStillOut(post, channel)
     /** Else the same slides keep their time, should it turn out that nothing was sent. */
     const isCertain = ({ status }: StoredPublication) => status === 'published' || status === 'scheduled'
     /** What had stopped may be planned as it was reviewed, although its slides have been edited since. */
@@ -359,6 +361,9 @@ export function createPublisher({
     return publicView(publications.save({ ...publication, status: 'ready', scheduledAt: null, reviewToken }))
   })
   const { linkPost, ...confirmation } = createOutcomeConfirmation(parts)
+  const deletion = createChannelDeletion(parts)
+  const noteDeleted = offered('deleted', deletion.noteDeleted)
+  const noteFound = offered('found', deletion.noteFound)
 
   return {
     isStillReviewed,
@@ -536,6 +541,12 @@ export function createPublisher({
         },
       }
       return publicView(publications.save(reported))
+    },
+
+    /** The same of one channel alone, which they may also take back. */
+    reportChannel(id: string, input: JsonRecord): PublicPublication {
+      const isThere = input.isThere === true
+      return deletion.isSaid(id, input, isThere) ?? (isThere ? noteFound : noteDeleted)(id, input)
     },
 
     /** The service itself never posts to the account channels. */

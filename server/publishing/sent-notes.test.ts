@@ -21,6 +21,7 @@ interface Move {
 const ready = { tiktok: 'ready', instagram: 'ready' }
 const half = { tiktok: 'published', instagram: 'blocked' }
 const whole = { tiktok: 'published', instagram: 'published' }
+const deleted = { tiktok: 'published', instagram: 'deleted' }
 const moves: Move[] = [
   { move: 'before it was sent', copied: ready, since: [half, whole], found: whole },
   { move: 'between its channels', copied: half, since: [whole], found: whole },
@@ -31,7 +32,17 @@ const moves: Move[] = [
     elsewhere: { tiktok: 'blocked', instagram: 'published' },
     found: whole,
   },
+  {
+    move: 'before it was sent, and deleted on one channel',
+    copied: ready,
+    since: [whole, deleted],
+    found: deleted,
+  },
+  { move: 'before it was deleted on one channel', copied: whole, since: [deleted], found: whole },
+  { move: 'before its deletion was taken back', copied: deleted, since: [whole], found: whole },
 ]
+const stateOf = (status: string) =>
+  status === 'deleted' ? { status: 'published', deletedAt: '2026-12-31T10:00:00.000Z' } : { status }
 test.each(moves)(
   'a data folder that was copied $move, and is put over the newer one, knows where the post is out',
   async ({ copied, since, elsewhere, found }) => {
@@ -49,7 +60,7 @@ test.each(moves)(
       inside(folder, (store) => {
         const noted = withSentNotes(store, folder)
         for (const { tiktok, instagram } of states) {
-          const channels = { tiktok: { status: tiktok }, instagram: { status: instagram } }
+          const channels = { tiktok: stateOf(tiktok), instagram: stateOf(instagram) }
           noted.put('publication', { ...post, channels })
         }
       })
@@ -63,7 +74,7 @@ test.each(moves)(
     await inside(data, (store) => {
       recallSentPosts(store, data, withoutVideo, new Set())
       const { channels } = store.get<StoredPublication>('publication', post.id) ?? {}
-      expect(channels).toEqual({ tiktok: { status: found.tiktok }, instagram: { status: found.instagram } })
+      expect(channels).toEqual({ tiktok: stateOf(found.tiktok), instagram: stateOf(found.instagram) })
     })
   },
 )

@@ -19,17 +19,19 @@ type SentKind = keyof typeof folders
 
 const isSentKind = (kind: string): kind is SentKind => Object.hasOwn(folders, kind)
 
-/** The channels on which a post is out, or may be. */
-function outOn({ channels, status }: JsonRecord): string[] {
+/** The channels to which a post was sent, or may have been. */
+function sentTo({ channels, status }: JsonRecord): [string, ChannelRecord][] {
   // A post of a channel that is reached without a browser has no others.
   const states = channels ?? { one: { status: status === 'sending' ? 'submitting' : status } }
-  return Object.entries(states as Record<string, ChannelRecord>)
-    .filter(([, state]) => mayBeOut(state))
-    .map(([channel]) => channel)
+  return Object.entries(states as Record<string, ChannelRecord>).filter(([, state]) => mayBeOut(state))
 }
 
+/** Those on which it is out, or may be: on some, its owner may have deleted it since, or found it again. */
+const outOn = (post: JsonRecord): string[] =>
+  sentTo(post).flatMap(([channel, { deletedAt }]) => (deletedAt ? [] : [channel]))
+
 /** A Short goes its own way: its work, which lies beside the library, knows how far it got. */
-const isNoted = (post: JsonRecord) => outOn(post).length > 0 || post.youtubeEnabled === true
+const isNoted = (post: JsonRecord) => sentTo(post).length > 0 || post.youtubeEnabled === true
 
 const shortsOut: readonly string[] = ['uploading', 'uploaded', 'processing', 'published', 'upload-ambiguous']
 
@@ -158,11 +160,12 @@ export function recallSentPosts(
       const post = known.get(id)
       if (post && outOn(post).length === Object.keys(post.channels ?? { one: null }).length) continue
       const sent = notes.read(kind, id)
-      const out = sent ? outOn(sent) : []
+      if (!sent) continue
+      const out = outOn(sent)
       const isNews = post
-        ? out.some((channel) => !outOn(post).includes(channel))
-        : out.length > 0 || withShort.has(id) || video.isForgotten(id)
-      if (!sent || !isNews) continue
+        ? out.some((channel) => !outOn(post).includes(channel)) || sentTo(sent).length > sentTo(post).length
+        : sentTo(sent).length > 0 || withShort.has(id) || video.isForgotten(id)
+      if (!isNews) continue
       const record = post ? ([kind, joined(sent, post)] as const) : missedRecord(store, kind, sent)
       if (!record) continue
       store.put(record[0], { ...record[1], id })

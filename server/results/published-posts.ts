@@ -2,7 +2,7 @@ import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import { oneLine, textForm } from '../../src/models/core/text.ts'
 import { draftTopic } from '../../src/models/drafts/draft-presentation.ts'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
-import { publicationChannelDeletionState } from '../../src/models/publishing/deletion-state.ts'
+import { isReportedDeleted } from '../../src/models/publishing/deletion-state.ts'
 import { isSettledSince } from '../../src/models/publishing/post-steps.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import type { ChannelState } from '../../src/models/publishing/publication-types.ts'
@@ -133,11 +133,12 @@ function confirmedPosts(publication: ListedPublication): ReceiptRow[] {
 
 /** When its person, or the platform, said that the post is gone. */
 function deletedAt(publication: ListedPublication, { channel }: ReceiptRow): string | null {
-  const { deletionReport, youtube } = publication
+  const { deletionReport, youtube, channels } = publication
   if (deletionReport) return deletionReport.reportedAt
-  const isGone =
-    channel === 'youtube' && publicationChannelDeletionState(publication, channel, youtube) === 'historical'
-  return isGone ? textForm(recordOf(youtube?.deletionReport).reportedAt) : null
+  if (!isReportedDeleted(publication, channel)) return null
+  return channel === 'youtube'
+    ? textForm(recordOf(youtube?.deletionReport).reportedAt)
+    : (channels[channel]?.deletedAt ?? null)
 }
 
 /** Every post that a platform has confirmed. */

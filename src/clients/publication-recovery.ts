@@ -3,10 +3,11 @@ import type { JsonRecord } from '../models/core/json.ts'
 import { accountHandle } from '../models/publishing/account-handle.ts'
 import { refuseAfterSleep } from '../models/publishing/asked-hours-ago.ts'
 import { CONFIRMATIONS } from '../models/publishing/confirmations.ts'
+import { isStillOut } from '../models/publishing/deletion-state.ts'
 import type { ListedPublication } from '../models/publishing/listed-publication.ts'
 import { channelSteps, isOvertaken, type PostState, postState } from '../models/publishing/post-steps.ts'
 import type { InstagramMediaType } from '../models/publishing/preview-targets.ts'
-import { isStoppedOnceMade, mayBeOut } from '../models/publishing/publication-evidence.ts'
+import { isStoppedOnceMade } from '../models/publishing/publication-evidence.ts'
 import type { AccountTarget } from '../models/publishing/publication-types.ts'
 import { type PublishNative as Publish, startPublication } from './start-publication.ts'
 
@@ -199,9 +200,7 @@ export function channelsWithSlides(
     accountHandle(targets?.[channel]?.expectedHandle)
   const same = posts.filter((post) => post.draftId === draftId && post.drawnHash === drawnHash)
   const isThere = (post: ListedPublication, channel: string) =>
-    !post.deletionReport &&
-    mayBeOut(post.channels?.[channel]) &&
-    handleIn(post.accountTargets, channel) === handleIn(accountTargets, channel)
+    isStillOut(post, channel) && handleIn(post.accountTargets, channel) === handleIn(accountTargets, channel)
   const taken = Object.keys(accountTargets ?? {}).filter((channel) =>
     same.some((post) => isThere(post, channel)),
   )

@@ -358,39 +358,48 @@ test('a new post begins with the channels of the one that was deleted or planned
       .last()
       .click()
   const anew = button('Prepare a new post with the current draft')
-  const isForAlone = async (channel: 'TikTok' | 'Instagram') => {
+  const isFor = async (...channels: ('TikTok' | 'Instagram')[]) => {
     const chosen = async () => {
       const names = ['TikTok', 'Instagram']
       const isChosen = (name: string) => page.getByRole('switch', { name: `Publish to ${name}` }).isChecked()
       const answers = await Promise.all(names.map(isChosen))
       return names.filter((_name, index) => answers[index])
     }
-    await expect.poll(chosen).toEqual([channel])
+    await expect.poll(chosen).toEqual(channels)
     await button('Close').first().click()
   }
   const sent = { tiktok: 'published', instagram: 'published' } as const
   const [planned, unplanned] = ['How to tell good spelt', 'How to tell good barley']
 
-  const { draftId } = await makePost(service, planned, { channels: ['tiktok'], sent })
+  const { draftId } = await makePost(service, planned, { sent })
   await openDraft(page, planned)
   await publish()
+  const onInstagram = page.getByRole('listitem', { name: /^Instagram/ })
+  await onInstagram.getByRole('button', { name: 'Deleted there' }).click()
+  await onInstagram.getByText('Reported as deleted').waitFor()
+  await anew.click()
+  await isFor('Instagram')
+  await loadAnew(page, 'library')
+  await openDraft(page, planned)
+  await publish()
+  await onInstagram.getByRole('button', { name: 'It’s there' }).click()
   await page.getByRole('checkbox', { name: 'I deleted this post on all channels.' }).check()
   await anew.click()
-  await isForAlone('TikTok')
+  await isFor('TikTok', 'Instagram')
   const { post } = await makePost(service, planned, { draftId, channels: ['instagram'] })
   await planPost(service, post, 3)
   // The page hears of it by itself.
   await page.waitForTimeout(1500)
   await publish()
   await anew.click()
-  await isForAlone('Instagram')
+  await isFor('Instagram')
   await service.request(`/api/publications/${post.id}/cancel`, { body: {} })
 
   const wantedAt = new Date(Date.now() + 4 * 86_400_000).toISOString()
   await makePost(service, unplanned, { channels: ['instagram'], wantedAt })
   await openDraft(page, unplanned)
   await publish()
-  await isForAlone('Instagram')
+  await isFor('Instagram')
 })
 
 /**

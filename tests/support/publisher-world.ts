@@ -14,6 +14,7 @@ import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { drawnContentHash } from '../../src/models/drafts/drawn-content.ts'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
+import { isReportedDeleted } from '../../src/models/publishing/deletion-state.ts'
 import type { DesktopClaim, PlatformReceipt } from '../../src/models/publishing/desktop-run.ts'
 import type { ListedPublication } from '../../src/models/publishing/listed-publication.ts'
 import {
@@ -753,6 +754,14 @@ export class PublisherWorld {
           return nothing
         case 'link':
           return this.link(publication, platform, door)
+        case 'deleted':
+        case 'found':
+          return this.request(door, `${own}/channel-deleted`, {
+            channel: platform,
+            fingerprint,
+            isThere: step === 'found',
+            confirm: CONFIRMATIONS.channelPostDeleted,
+          })
         case 'trash':
         case 'restore':
           return this.request(door, 'publications/trash', { ids: [id], trashed: step === 'trash' })
@@ -1146,8 +1155,9 @@ export class PublisherWorld {
 
   private isDone(channel: SlideshowChannelId): boolean {
     return this.look().some(
-      ({ channels, deletionReport }) =>
-        !deletionReport && ['published', 'reported'].includes(String(channels[channel]?.status)),
+      (post) =>
+        !isReportedDeleted(post, channel) &&
+        ['published', 'reported'].includes(String(post.channels[channel]?.status)),
     )
   }
 
@@ -1170,6 +1180,23 @@ export class PublisherWorld {
     const { ok, body } = await this.request('computer', `publications/${post.id}/report-deleted`, report)
     const isBusy = body.code === 'gone' || this.look().some(({ status }) => status === 'publishing')
     if (!ok && !isBusy) throw new Wrong(`a deletion can't be reported: ${body.error}`)
+  }
+
+  /** The same on one channel alone. Whoever pressed by mistake takes it back, and nothing may go out again. */
+  private async deleteOnOne(): Promise<void> {
+    const posts = (await this.listed()).flatMap((post) =>
+      (['tiktok', 'instagram'] as const)
+        .filter((channel) => channelSteps(post, channel).includes('deleted'))
+        .map((channel) => ({ post, channel })),
+    )
+    const { post, channel } = this.pick(posts) ?? {}
+    const own = post && channel && this.existing(channel, post.id)
+    if (!own || own.from !== post.id) return
+    const isMistake = this.chance(0.3)
+    this.say(`${isMistake ? 'says that it deletes' : 'deletes'} ${post.id.slice(0, 4)} on ${channel}`)
+    if (!isMistake) own.deleted = true
+    await this.takeOffered(post, 'deleted', { channel })
+    while (isMistake && !(await this.take(post, 'found', { channel })).ok);
   }
 
   /** Twenty minutes later: hanging posts have arrived or never will, and the desktop program has caught up. */
@@ -1348,6 +1375,7 @@ export class PublisherWorld {
       await this.wait()
       this.assertHonest()
       if (open().length === 0 && this.chance(0.4)) await this.deletePost()
+      if (this.chance(0.1)) await this.deleteOnOne()
     }
     if (open().length) throw new Error(`no way on for ${open().join(' and ')}`)
     for (let press = 0; press < 2 && this.oldButtons.length > 0; press += 1) {

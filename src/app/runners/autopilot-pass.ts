@@ -18,6 +18,7 @@ import {
   autopilotPauseReason,
   autopilotPauseText,
 } from '../../models/planning/autopilot-state.ts'
+import { isAllDeleted } from '../../models/publishing/deletion-state.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 
 // Plans at most one draft of an automation per pass. It never sends: the calendar does, when the time has come.
@@ -256,8 +257,11 @@ function planRun(
     }
     try {
       const known = (await api.readPublications(workspaceId)).find(
-        ({ draftId, trashedAt, deletionReport, status = '' }) =>
-          draftId === draft?.id && !trashedAt && !deletionReport && !noPublication.includes(status),
+        (post) =>
+          post.draftId === draft?.id &&
+          !post.trashedAt &&
+          !isAllDeleted(post) &&
+          !noPublication.includes(post.status ?? ''),
       )
       if (known) return await takeUp(known)
       return await (action === 'recover' ? handled() : prepareAndSchedule())

@@ -18,6 +18,7 @@ import { setupErrorMessage } from '../channels/account-setup.ts'
 import { ACCOUNT_IS_OPEN, OPENING_ACCOUNT, openPostAccount } from '../channels/open-account-page.ts'
 import { accountOf, formatOf, livePostAddress, type ResultRow } from './channel-rows.ts'
 import type { PublicationResultCardProps } from './PublicationResultCard.tsx'
+import { DeletedThereAction } from './recovery/DeletedThereAction.tsx'
 import { LinkPostAction } from './recovery/LinkPostAction.tsx'
 import { ShortAgainAction } from './recovery/ShortAgainAction.tsx'
 import { YoutubeOnlyStartAction } from './recovery/YoutubeOnlyStartAction.tsx'
@@ -184,6 +185,7 @@ export function ChannelResultRow({
         </a>
       )}
       {!needsYou && !linksPost && buttons}
+      {!isStarting && <DeletedThereAction job={job} channel={channel} />}
       {(needsYou || linksPost) && (
         <div className="result-row-steps">
           <p>

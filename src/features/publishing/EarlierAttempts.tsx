@@ -3,6 +3,7 @@ import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { PublicationHistory } from '../../clients/publication-history-client.ts'
 import { Button } from '../../kit/Button.tsx'
 import type { TextValues } from '../../locales/translate.ts'
+import { isAllDeleted } from '../../models/publishing/deletion-state.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { publicationStatusLabel } from '../../models/publishing/publication-messages.ts'
 import { publicationStatus } from '../../models/status/publication-status.ts'
@@ -25,7 +26,7 @@ export function EarlierAttempts({
   onShow: (publication: ListedPublication) => void
 }): JSX.Element | null {
   const { t } = useLocale()
-  const shown = publications.filter(({ deletionReport, trashedAt }) => !deletionReport && !trashedAt)
+  const shown = publications.filter((post) => !isAllDeleted(post) && !post.trashedAt)
   if (shown.length === 0) return null
   return (
     <details className="publishing-history">

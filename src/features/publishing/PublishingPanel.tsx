@@ -23,6 +23,7 @@ import type { DesignCheckItem } from '../../models/design-check/design-check.ts'
 import type { Draft, DraftTheme } from '../../models/drafts/draft-types.ts'
 import type { DraftWish } from '../../models/planning/automation-views.ts'
 import { slotTime } from '../../models/planning/slot-time.ts'
+import { isAllDeleted } from '../../models/publishing/deletion-state.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { isOutdated, isReplaced, postState, postSteps, renewal } from '../../models/publishing/post-steps.ts'
 import { publicationIssue } from '../../models/publishing/publication-issues.ts'
@@ -218,7 +219,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
         draftId !== null &&
         post.draftId === draftId &&
         !post.trashedAt &&
-        !post.deletionReport &&
+        !isAllDeleted(post) &&
         !isAside(post) &&
         !isPast(post),
     )

@@ -1,4 +1,7 @@
+import { mayBeOut } from './publication-evidence.ts'
 import type { ChannelRecord, PublicationRecord } from './publication-types.ts'
+
+// Whether a post is still there is answered for each channel: its person may have deleted it on one of them alone.
 
 type Publication = PublicationRecord | null | undefined
 
@@ -34,7 +37,7 @@ export function publicationChannelDeletionState(
     if (providerVideoId && reports.some((report) => report?.providerVideoId === providerVideoId))
       return isUnfinished(state) ? 'unknown' : 'historical'
     if (reports.length > 0 && !providerVideoId && isOwn) return 'unknown'
-  }
+  } else if (state.deletedAt) return 'historical'
 
   const report = publication?.deletionReport
   if (!report || (Array.isArray(report.channels) && !report.channels.includes(channel))) return 'current'
@@ -46,4 +49,25 @@ export function publicationChannelDeletionState(
   const sinceReport = Date.parse(state.createdAt ?? '') - Date.parse(report.reportedAt ?? '')
   if (sinceReport > 0) return 'current'
   return sinceReport < 0 && !isUnfinished(state) ? 'historical' : 'unknown'
+}
+
+/** Whether its person has said that the post of a channel is gone. */
+export function isReportedDeleted(publication: PublicationRecord, channel: string): boolean {
+  const state = channel === 'youtube' ? publication.youtube : publication.channels?.[channel]
+  return publicationChannelDeletionState(publication, channel, state ?? {}) === 'historical'
+}
+
+/** Whether TikTok or Instagram still has a post, or may have it. */
+export const isStillOut = (publication: PublicationRecord, channel: string): boolean =>
+  mayBeOut(publication.channels?.[channel]) && !isReportedDeleted(publication, channel)
+
+/** Whether nothing is left of a post, reported at once or channel by channel. */
+export function isAllDeleted(publication: PublicationRecord): boolean {
+  const channels = Object.keys(publication.channels ?? {})
+  if (publication.youtubeEnabled) channels.push('youtube')
+  const isSocial = channels.length > 0 && channels[0] !== 'youtube'
+  return (
+    Boolean(publication.deletionReport) ||
+    (isSocial && channels.every((channel) => isReportedDeleted(publication, channel)))
+  )
 }

@@ -1,7 +1,12 @@
 import { accountHandle } from './account-handle.ts'
-import { publicationChannelDeletionState } from './deletion-state.ts'
+import { isReportedDeleted, publicationChannelDeletionState } from './deletion-state.ts'
 import type { ListedPublication } from './listed-publication.ts'
-import { channelsWithShort, isShortUnderWay, mayBeOut } from './publication-evidence.ts'
+import {
+  channelsWithShort,
+  hasStrongPublicationProof,
+  isShortUnderWay,
+  mayBeOut,
+} from './publication-evidence.ts'
 import { type ChannelRowKind, projectPublicationChannel } from './publication-state.ts'
 import type { ChannelRecord } from './publication-types.ts'
 
@@ -29,11 +34,15 @@ export type PostStep =
   | 'reconnect'
   /** Posts the same once more, or on a further channel. */
   | 'again'
+  /** Says that it is gone from one channel, which may then have another one. */
+  | 'deleted'
+  /** Takes that back. */
+  | 'found'
   | 'trash'
   | 'restore'
 
 /** What a phone can't do, for want of the program that sends. */
-export const COMPUTER_ONLY: ReadonlySet<PostStep> = new Set(['stop', 'link'])
+export const COMPUTER_ONLY: ReadonlySet<PostStep> = new Set(['stop', 'link', 'deleted', 'found'])
 
 /** A publication with what the service's list adds to it. */
 export type ListedPost = Omit<ListedPublication, 'id'>
@@ -82,14 +91,16 @@ const STEPS: Readonly<Record<PostState, readonly PostStep[]>> = {
   rendering: ['stop'],
   checking: ['look', 'link', 'cancel', 'again', 'trash'],
   review: ['look', 'again', 'trash'],
-  confirmed: ['look', 'again', 'trash'],
-  historical: ['again', 'trash'],
+  confirmed: ['look', 'deleted', 'again', 'trash'],
+  historical: ['found', 'again', 'trash'],
   inactive: ['again', 'trash'],
   replaced: ['trash'],
 }
 const pressing = Object.keys(STEPS)
 /** Possible with nearly every post, and seldom what it needs. */
 const lastSteps: readonly PostStep[] = ['again', 'trash']
+/** Never said of all channels at once. */
+const ofOneChannel: readonly PostStep[] = ['deleted', 'found']
 
 interface Reason {
   /** German. */
@@ -128,6 +139,7 @@ const REFUSALS: Readonly<Partial<Record<PostStep, string>>> = {
   stop: 'Diese Veröffentlichung läuft nicht mehr.',
   link: 'Nur ein Kanal mit ungeklärtem Versand kann mit einem Beitrag verknüpft werden.',
   again: 'Die ursprüngliche Veröffentlichung läuft noch. Warte auf ihren Abschluss.',
+  deleted: 'Nur veröffentlichte Beiträge können als gelöscht gemeldet werden.',
   trash:
     'Ein aktiver Veröffentlichungsversuch oder laufender YouTube-Auftrag kann nicht in den Papierkorb gelegt werden.',
 }
@@ -287,7 +299,9 @@ export function renewal(post: ListedPost): Renewal {
   }
   // Where it is out already, nobody asked for another one.
   const channels = channelsWithShort(post).flatMap(([channel, state]) =>
-    mayBeOut(state) || mayBeThere.includes(postState(post, channel)) ? [] : [channel],
+    (mayBeOut(state) && !isReportedDeleted(post, channel)) || mayBeThere.includes(postState(post, channel))
+      ? []
+      : [channel],
   )
   return post.slideshow === 'renamed' || (!post.slideshow && post.shortExchanged)
     ? {
@@ -439,6 +453,9 @@ export function channelSteps(post: ListedPost, channel: string): readonly PostSt
     // A Short that stopped before its upload left nothing to look at.
     look: !isShort || stands !== 'blocked',
     link: !isShort && !post.deletionReport && !post.trashedAt,
+    // Only what its platform has confirmed is known to be this very post.
+    deleted: !isShort && hasStrongPublicationProof(state) && post.status !== 'publishing',
+    found: Boolean(state?.deletedAt) && !post.deletionReport,
   }
   return STEPS[stands].filter((step) => offers[step] ?? true)
 }
@@ -456,7 +473,7 @@ export function postSteps(post: ListedPost): readonly PostStep[] {
   )
   // A Short that is left behind has its own button, since the others aren't sent with it.
   const isPartOf = (step: PostStep, channel: string) =>
-    step !== 'send' || channel !== 'youtube' || channels.length === 1
+    !ofOneChannel.includes(step) && (step !== 'send' || channel !== 'youtube' || channels.length === 1)
   const steps = new Set(
     channels.flatMap(({ channel }) => channelSteps(post, channel).filter((step) => isPartOf(step, channel))),
   )

@@ -42,8 +42,9 @@ export function attemptStart({ startedAt, createdAt, channels }: PublicationReco
 
 /** When a post was last sent to a channel, or found to be live there, in milliseconds. */
 export function lastNews(post: PublicationRecord, channel: string): number {
-  const settledAt = Date.parse(post.channels?.[channel]?.completedAt ?? '')
-  return Math.max(attemptStart(post, channel) || 0, settledAt || 0, post.newsAt ?? 0)
+  const { completedAt, foundAt } = post.channels?.[channel] ?? {}
+  const settledAt = Math.max(Date.parse(completedAt ?? '') || 0, Date.parse(foundAt ?? '') || 0)
+  return Math.max(attemptStart(post, channel) || 0, settledAt, post.newsAt ?? 0)
 }
 
 /**

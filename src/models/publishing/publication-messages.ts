@@ -1,4 +1,5 @@
 import { platformName } from './channel-capabilities.ts'
+import { isAllDeleted } from './deletion-state.ts'
 import { isWeakPublishedRecord, storedChannels } from './publication-evidence.ts'
 import {
   type ChannelRow,
@@ -84,7 +85,7 @@ const statusLabels = new Map<unknown, string>([
 /** The short label of a publication. */
 export function publicationStatusLabel(publication: Publication): string {
   if (!publication) return 'Status unbekannt'
-  if (publication.deletionReport) return 'Von dir als gelöscht gemeldet'
+  if (isAllDeleted(publication)) return 'Von dir als gelöscht gemeldet'
   if (isManuallyDelivered(publication)) return 'Manuell veröffentlicht · Nachweis ausstehend'
 
   const summary = projectPublicationSummary(publication)
@@ -160,7 +161,7 @@ export function publicationQueueMessage(publication: Publication): string {
   )
   const remaining = joinNames(unsent.map(([channel]) => platformName(channel)))
 
-  if (job.deletionReport)
+  if (isAllDeleted(job))
     return 'Du hast diesen Beitrag auf allen Kanälen als gelöscht gemeldet. Die damaligen Bestätigungen bleiben im Verlauf. Eine neue Veröffentlichung verwendet deinen aktuellen Entwurf.'
   const proofMissing =
     'Für mindestens einen Kanal fehlt ein eindeutiger Beitragsnachweis. Prüfe die einzelnen Kanäle in den Details.'

@@ -47,6 +47,10 @@ export interface ChannelState {
   autoConfirm?: AutoConfirmation | null
   metadataWarning?: unknown
   linked?: { source: 'pasted' | 'recent'; at: string }
+  /** When its person said that the post is gone from this channel alone. */
+  deletedAt?: string
+  /** When they took that back. */
+  foundAt?: string
   /** Addresses that stood on the account before the post was sent: none of them is it. */
   earlierPosts?: readonly string[]
   /** The person stopped it before anything was sent. */
@@ -138,6 +142,8 @@ export interface ChannelRecord {
   followUp?: { status?: string } | null
   attention?: string | null
   cancelled?: boolean
+  deletedAt?: string
+  foundAt?: string
   /** Its owner has stopped it, and the platform is asked what it has. */
   stopping?: boolean
   issue?: ChannelIssue | null
