@@ -683,8 +683,17 @@ test('whoever chose a time that was refused finds it again, also after a reload,
     await page.keyboard.press('Escape')
     await button('Discard').click()
   }
+  // Also where the very same post had a time already, and missed it.
+  await page.route('**/api/publications', async (route) => {
+    if (route.request().method() === 'POST') {
+      sleepOver(await planPost(service, await (await route.fetch()).json()))
+      await jobs()
+    }
+    await route.continue()
+  })
   await button(/^Schedule · /).click()
   await page.getByText('Goes out automatically').waitFor({ timeout: 60_000 })
+  await page.unroute('**/api/publications')
 
   // It is taken back although the answer got lost.
   const loseAnswer = async (route: Route) => {

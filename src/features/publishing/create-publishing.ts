@@ -299,9 +299,12 @@ export function createPublishing(options: PublishingOptions): Publishing {
   async function planFor(publication: ListedPublication, slotAt: string, { step, say }: Operation) {
     say('Termin wird gespeichert …')
     const { id, reviewToken = null } = publication
-    // An automation or another window has planned the very same post meanwhile: it gets the time that is wanted here.
-    const jobs = publication.status === 'scheduled' ? (await step(readSchedule())).jobs : []
-    const planned = jobs.find((job) => job.publicationId === id && job.state === 'scheduled')
+    // The very same post may have missed its time, or an automation or another window has planned it meanwhile: it gets
+    // the time that is wanted here.
+    const { jobs } = await step(readSchedule())
+    const planned = jobs.find(
+      (job) => job.publicationId === id && (job.state === 'scheduled' || job.state === 'missed'),
+    )
     const { job, hint, unplanned } = await step<PlannedJob>(
       planned
         ? rescheduleJob(planned.id, slotAt)
