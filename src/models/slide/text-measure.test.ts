@@ -35,7 +35,8 @@ const fitInto = (
   { text, width, height, max = 60, letterSpacing }: FitCase,
 ) => fittedText(ctx, text, width, max, 8, 700, 'Test', height, 0, letterSpacing)
 
-const HYPHENATED = ['Früh-stücks-ideen', 'con-ver-sa-tion']
+const LAW = 'Rind-fleisch-etiket-tierungs-über-wach-ungsauf-gaben-über-trag-ungs-gesetz'
+const HYPHENATED = ['Früh-stücks-ideen', 'con-ver-sa-tion', LAW]
 
 /** The rules load when a long word first needs them. */
 beforeAll(async () => {
@@ -57,6 +58,11 @@ describe('wrapping', () => {
       name: 'hyphenates a word wider than the line',
       text: 'zu Frühstücksideen an',
       gives: ['zu', 'Früh-', 'stücks-', 'ideen an'],
+    },
+    {
+      name: 'hyphenates the longest German words',
+      text: LAW.replaceAll('-', ''),
+      gives: LAW.split(/(?<=-)/),
     },
     { name: 'breaks after hyphens', text: 'Dein Smoothie-Rezept', gives: ['Dein', 'Smoothie-', 'Rezept'] },
     { name: 'breaks at soft hyphens', text: 'an Garten\u00adzaun', gives: ['an', 'Garten-', 'zaun'] },

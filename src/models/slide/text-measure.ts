@@ -113,8 +113,8 @@ function wordParts(word: string): WordPart[] {
   })
 }
 
-/** Whatever is longer is no word: it is cut anywhere. */
-const LONGEST_WORD = 60
+/** Whatever is longer is no word: it is cut anywhere. German laws and captains have up to 80 letters. */
+const LONGEST_WORD = 80
 const IS_WORD = /[\p{L}\p{N}]/u
 const HANGUL = /\p{Script=Hangul}/u
 
