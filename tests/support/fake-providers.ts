@@ -161,7 +161,7 @@ function fail(
   response.writeHead(status, { 'Content-Type': 'application/json' })
   const error = { message, code, ...(reason && { details: [{ reason }] }) }
   // How ElevenLabs says it.
-  response.end(JSON.stringify(detail ? { detail: { status: detail } } : { error }))
+  response.end(JSON.stringify(detail ? { detail: { status: detail, code } } : { error }))
 }
 
 interface Given extends Pick<FakeProviders, 'answer' | 'draw' | 'speak'> {
