@@ -10,7 +10,12 @@ import type { DesktopBridge } from '../../src/models/bridge/desktop-bridge.ts'
 import { startAccountPages } from '../../tests/support/account-pages.ts'
 import { startApiPlatforms } from '../../tests/support/api-platforms.ts'
 import { installFakeCodex } from '../../tests/support/fake-codex.ts'
-import { type Behaviour, FAKE_KEY, startFakeProviders } from '../../tests/support/fake-providers.ts'
+import {
+  type Behaviour,
+  createNewAccount,
+  FAKE_KEY,
+  startFakeProviders,
+} from '../../tests/support/fake-providers.ts'
 import { freePort } from '../../tests/support/free-port.ts'
 import { HOME_ADDRESS, HOME_ROUTE, PHONE_SCREEN } from '../../tests/support/phone-door.ts'
 import { createInstagram } from '../../tests/support/platforms/instagram.ts'
@@ -64,8 +69,17 @@ const platforms = await startAccountPages(
 /** Sign-ins come back to fixed ports, which another program may have open. */
 const ownPorts: Record<string, number> = { 47321: await freePort(), 47322: await freePort() }
 /** How models treat each task, what they write, and all that they were asked for. */
+const waitOfNewAccount = createNewAccount()
 const models = {
   mood: (_task: ModelTask): Behaviour => 'good',
+  /** The mood of an account that is new at OpenAI, which draws for twenty seconds. */
+  newAccount(task: ModelTask): Behaviour {
+    if (task !== 'picture') return 'good'
+    const seconds = Math.ceil(waitOfNewAccount() / 1000)
+    if (seconds === 0) return { status: 200, until: wait(20_000) }
+    const message = `Rate limit reached for gpt-image-2.5-flare (for limit gpt-image) on input-images per min: Limit 5, Used 5, Requested 1. Please try again in ${seconds}s.`
+    return { status: 429, code: 'rate_limit_exceeded', message }
+  },
   write: writeAnswer,
   asked: [] as ModelTask[],
 }

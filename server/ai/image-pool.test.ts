@@ -1,6 +1,11 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
-import { FAKE_KEY, type FakeProviders, startFakeProviders } from '../../tests/support/fake-providers.ts'
+import {
+  createNewAccount,
+  FAKE_KEY,
+  type FakeProviders,
+  startFakeProviders,
+} from '../../tests/support/fake-providers.ts'
 import { clampImagePoolLimit, createImageLimiter, requestWithSlot } from './image-pool.ts'
 import { requestImage } from './providers/images.ts'
 
@@ -58,29 +63,19 @@ test('a hundred images arrive although every third is refused at first, without 
 
 describe('a provider that takes five images a minute and says when it goes on gives all of them', () => {
   const minuteMs = 120
-  /** How long a request has to wait, given when the earlier ones were taken. */
-  const countings: Record<string, (taken: number[], now: number) => number> = {
-    'five in any minute': (taken, now) => (taken.at(-5) ?? now - minuteMs) + minuteMs - now,
-    // As OpenAI counts: "Limit 5, Used 5, Requested 1. Please try again in 12s."
-    'five at once, then one every twelfth second'(taken, now) {
-      let free = 5
-      let before = 0
-      for (const at of [...taken, now]) {
-        free = Math.min(5, free + ((at - before) / minuteMs) * 5) - 1
-        before = at
-      }
-      return -free * (minuteMs / 5)
-    },
+  const taken: number[] = []
+  const waits: Record<string, () => number> = {
+    'five in any minute': () => (taken.at(-5) ?? Date.now() - minuteMs) + minuteMs - Date.now(),
+    'five at once, then one every twelfth second': createNewAccount(minuteMs),
   }
-  for (const [name, waitFor] of Object.entries(countings)) {
+  for (const [name, nextWait] of Object.entries(waits)) {
     test(name, async () => {
+      taken.length = 0
       const limiter = createImageLimiter()
-      const taken: number[] = []
       async function request(): Promise<void> {
-        const now = Date.now()
-        const retryAfterMs = waitFor(taken, now)
+        const retryAfterMs = nextWait()
         if (retryAfterMs > 0) throw { code: 'AI_PROVIDER_HTTP', providerStatus: 429, retryAfterMs }
-        taken.push(now)
+        taken.push(Date.now())
         await pause(minuteMs / 3)
       }
       const backoffMs = () => minuteMs / 12

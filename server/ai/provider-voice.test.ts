@@ -63,6 +63,11 @@ describe('a failure is worded', () => {
       code: 'VOICE_PROVIDER_HTTP',
       says: /wähle eine andere/,
     },
+    {
+      behaviour: { status: 402, detail: 'payment_required', code: 'paid_plan_required' },
+      code: 'VOICE_PROVIDER_HTTP',
+      says: /nur mit einem bezahlten/,
+    },
     { behaviour: { status: 500 }, code: 'VOICE_PROVIDER_HTTP', says: /HTTP 500/ },
     { behaviour: 'garbage', code: 'VOICE_PROVIDER_RESPONSE' },
     { behaviour: 'drop', code: 'VOICE_REQUEST_FAILED' },

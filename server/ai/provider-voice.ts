@@ -123,6 +123,8 @@ function limitOf({ signal, fetchImpl, timeoutMs = defaultTimeoutMs }: ProviderCa
 /** ElevenLabs answers 401 to a wrong key, to one that may do less, and to an empty account. */
 const meanings: Readonly<Record<string, number>> = { quota_exceeded: 402, missing_permissions: 403 }
 
+const paidVoice = 'Diese Stimme gibt es nur mit einem bezahlten ElevenLabs-Abo. Wähle eine andere.'
+
 function wordsFor(status: number): string {
   if (status === 404) return 'Diese Stimme gibt es nicht mehr. Lade die Stimmen und wähle eine andere.'
   if ([401, 402, 403].includes(status)) return httpMessage(status)
@@ -132,8 +134,11 @@ function wordsFor(status: number): string {
 async function refuseFailure(response: Response): Promise<void> {
   if (response.ok) return
   const reply: unknown = await response.json().catch(() => null)
-  const status = meanings[textForm(recordOf(recordOf(reply).detail).status)] ?? response.status
-  throw new AppError(wordsFor(status), { code: 'VOICE_PROVIDER_HTTP' })
+  const { status: reason, code } = recordOf(recordOf(reply).detail)
+  const status = meanings[textForm(reason)] ?? response.status
+  // Free accounts are shown the voices of its library, too.
+  const words = code === 'paid_plan_required' ? paidVoice : wordsFor(status)
+  throw new AppError(words, { code: 'VOICE_PROVIDER_HTTP' })
 }
 
 function isMp3(bytes: Buffer): boolean {

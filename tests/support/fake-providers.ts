@@ -64,6 +64,23 @@ export interface FakeProviders {
 /** The one key that every fake accepts. */
 export const FAKE_KEY = 'test-key-7f3a91'
 
+/**
+ * How many pictures an account that is new at OpenAI may ask for: five at once, then one every twelfth second. Says how
+ * long each request has to wait, and 0 for one that is taken.
+ */
+export function createNewAccount(minuteMs = 60_000): () => number {
+  let free = 5
+  let before = 0
+  return () => {
+    const now = Date.now()
+    free = Math.min(5, free + ((now - before) / minuteMs) * 5)
+    before = now
+    if (free < 1) return ((1 - free) * minuteMs) / 5
+    free -= 1
+    return 0
+  }
+}
+
 /** Tests may put the fakes in its place. */
 const realFetch = fetch
 
@@ -161,7 +178,7 @@ function fail(
   response.writeHead(status, { 'Content-Type': 'application/json' })
   const error = { message, code, ...(reason && { details: [{ reason }] }) }
   // How ElevenLabs says it.
-  response.end(JSON.stringify(detail ? { detail: { status: detail } } : { error }))
+  response.end(JSON.stringify(detail ? { detail: { status: detail, code } } : { error }))
 }
 
 interface Given extends Pick<FakeProviders, 'answer' | 'draw' | 'speak'> {

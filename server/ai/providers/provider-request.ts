@@ -216,6 +216,8 @@ function refusalStatus(status: number, text: string): number {
   // Gemini calls a refused key a bad request.
   if (text.includes('"API_KEY_INVALID"')) return 401
   if (outOfMoney.test(text)) return 402
+  // Google and OpenAI tell free keys to wait for a model that is never free.
+  if (/\blimit:? 0,/i.test(text)) return 404
   // OpenAI takes the key, which may only write, say, and not draw.
   return status === 401 && /missing scopes/i.test(text) ? 403 : status
 }

@@ -173,6 +173,16 @@ describe('what goes wrong is said in plain words', () => {
       status: 429,
     },
     { behaviour: { status: 404 }, code: 'AI_PROVIDER_HTTP', message: /KI-Modell ist für diesen/ },
+    // How Google and OpenAI say that a free key has no share of a model.
+    ...[
+      'Quota exceeded for metric: free_tier_requests, limit: 0, model: gemini-3.1-pro\nPlease retry in 0.1s.',
+      'Request too large for gpt-image-2.5-flare on input-images per min: Limit 0, Requested 1.',
+    ].map((message) => ({
+      behaviour: { status: 429, message },
+      code: 'AI_PROVIDER_HTTP',
+      message: /KI-Modell ist für diesen/,
+      status: 404,
+    })),
     { behaviour: { status: 403 }, code: 'AI_PROVIDER_HTTP', message: /keine Berechtigung/ },
     {
       behaviour: { status: 401, message: 'Missing scopes: api.model.images.request.' },
