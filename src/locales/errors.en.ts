@@ -27,6 +27,7 @@ export default {
   'Provider-Prüfung wurde wegen Timeout beendet.': 'The provider check timed out.',
   'Der API-Key wurde vom Provider abgelehnt.': 'The provider rejected the API key.',
   'OpenAI hat diese Anfrage abgelehnt. Bitte das Thema anpassen.': 'OpenAI rejected this request. Adjust the topic and try again.',
+  'ChatGPT hat diese Anfrage abgelehnt. Bitte das Thema anpassen.': 'ChatGPT rejected this request. Adjust the topic and try again.',
   'Die KI-Antwort wurde zu lang und brach ab. Versuche es mit weniger Slides.': 'The AI response got too long and was cut off. Try fewer slides.',
   'Die geladene ChatGPT-Verbindung ist beschädigt und wurde entfernt.': 'The downloaded ChatGPT connection is damaged and was removed.',
   'Die ChatGPT-Verbindung konnte nicht entpackt werden.': 'The ChatGPT connection could not be unpacked.',

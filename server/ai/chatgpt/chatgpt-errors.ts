@@ -52,6 +52,10 @@ const errors = {
     message: 'ChatGPT lieferte keine gültige Antwort. Dein Auftrag bleibt gespeichert.',
     recovery: 'retry',
   },
+  CHATGPT_DECLINED: {
+    message: 'ChatGPT hat diese Anfrage abgelehnt. Bitte das Thema anpassen.',
+    recovery: 'topic',
+  },
   CHATGPT_FAILED: {
     message: 'ChatGPT konnte die Anfrage nicht abschließen. Dein Auftrag bleibt gespeichert.',
     recovery: 'retry',
@@ -126,6 +130,7 @@ const codeOfFailure: Record<CodexFailure['code'], ChatGPTErrorCode> = {
   CODEX_MODEL_UNAVAILABLE: 'CHATGPT_MODEL_UNAVAILABLE',
   CODEX_PLAN_EXCLUDED: 'CHATGPT_PLAN_EXCLUDED',
   CODEX_SCHEMA_INVALID: 'CHATGPT_BAD_RESPONSE',
+  CODEX_DECLINED: 'CHATGPT_DECLINED',
   CODEX_REQUEST_FAILED: 'CHATGPT_FAILED',
 }
 

@@ -55,6 +55,11 @@ const failures: [string, string, string][] = [
     `${JSON.stringify({ type: 'error', message: 'Reconnecting... 2/5 (unexpected status 401 Unauthorized)' })}\n${failed({ message: 'stream closed' })}`,
     'CODEX_REQUEST_FAILED',
   ],
+  [
+    'a subject that is refused',
+    failed({ message: 'Invalid prompt: your prompt was flagged as potentially violating our usage policy.' }),
+    'CODEX_DECLINED',
+  ],
   ['an expired sign-in', failed({ message: 'Your refresh token\nhas expired' }), 'CODEX_AUTH_REQUIRED'],
   [
     'a refused schema',

@@ -16,6 +16,7 @@ const messages = {
     'Das ausgewählte KI-Modell ist nicht verfügbar. Wähle in den Einstellungen ein verfügbares Modell und setze den Auftrag fort.',
   CODEX_PLAN_EXCLUDED:
     'Dein ChatGPT-Plan enthält diese KI-Funktionen nicht. Verbinde einen API-Key oder nutze einen anderen Plan.',
+  CODEX_DECLINED: 'ChatGPT hat diese Anfrage abgelehnt. Bitte das Thema anpassen.',
   CODEX_REQUEST_FAILED:
     'Die Texterstellung mit Codex konnte nicht abgeschlossen werden. Dein Auftrag bleibt gespeichert; du kannst die Erstellung fortsetzen.',
 }
@@ -43,7 +44,10 @@ type ImageFailureCode =
   /** It began with another tool. */
   | 'CODEX_IMAGE_TOOL'
   | 'CODEX_RATE_LIMIT'
-  | Exclude<CodexFailureCode, 'CODEX_TIMEOUT' | 'CODEX_SCHEMA_INVALID' | 'CODEX_REQUEST_FAILED'>
+  | Exclude<
+      CodexFailureCode,
+      'CODEX_TIMEOUT' | 'CODEX_SCHEMA_INVALID' | 'CODEX_DECLINED' | 'CODEX_REQUEST_FAILED'
+    >
 
 /** Why a run made no picture. */
 export class CodexImageError extends AppError {
@@ -111,6 +115,7 @@ const rules: [CodexFailureCode, RegExp][] = [
     /usage_not_included|to use codex with your chatgpt plan|not included in your plan/i,
   ],
   ['CODEX_USAGE_LIMIT', /(rate|usage)[_ -]?limit|quota|out of credits|too many requests/i],
+  ['CODEX_DECLINED', /invalid_prompt|flagged as potentially violating/i],
   ['CODEX_MODEL_UNAVAILABLE', /model_not_found|model.*(not supported|does not exist|do not have access)/is],
 ]
 

@@ -196,8 +196,8 @@ export async function readReply(response: Response, provider: AiProvider): Promi
   const reply = parseJson(text)
   if (!response.ok) {
     const error = recordOf(recordOf(reply).error)
-    // How Alibaba and DeepSeek decline to write something.
-    if (/data_inspection_failed|content exists risk/i.test(text)) throw refusedError(provider)
+    // How Alibaba, DeepSeek and OpenAI decline to write something.
+    if (/data_inspection_failed|content exists risk|invalid_prompt/i.test(text)) throw refusedError(provider)
     const waitMs = retryAfterMs(response) ?? waitInText(textForm(error.message))
     // Of Alibaba's customers, it says that they may go on in a minute.
     const ownCode = provider.id === 'qwen' && error.code === 'insufficient_quota' ? undefined : error.code

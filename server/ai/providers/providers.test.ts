@@ -246,6 +246,11 @@ describe('what goes wrong is said in plain words', () => {
       message: /^DeepSeek hat diese Anfrage abgelehnt/,
     },
     {
+      behaviour: { status: 400, code: 'invalid_prompt' },
+      code: 'AI_PROVIDER_RESPONSE',
+      message: /^OpenAI hat diese Anfrage abgelehnt/,
+    },
+    {
       behaviour: { status: 429, retryAfter: '7200' },
       code: 'AI_PROVIDER_HTTP',
       message: /Versuche es (am \S+ )?ab \d\d:\d\d Uhr erneut/,
