@@ -6,7 +6,7 @@ import { Chip, type ChipTone } from '../../kit/Chip.tsx'
 import { EmptyState } from '../../kit/EmptyState.tsx'
 import { SkeletonDecks } from '../../kit/Skeleton.tsx'
 import { compactNumber, percentText } from '../../models/core/display-values.ts'
-import type { JsonRecord } from '../../models/core/json.ts'
+import { type JsonRecord, recordOf } from '../../models/core/json.ts'
 import { textForm } from '../../models/core/text.ts'
 import { type AccountVerdict, verdict } from '../../models/research/account-verdict.ts'
 import { useAppState } from '../controller/app-store.ts'
@@ -22,14 +22,31 @@ const VERDICTS: Readonly<Record<AccountVerdict['status'], { label: string; tone:
 
 const countOf = (value: unknown) => (typeof value === 'number' ? value : null)
 
+/** Most searches visit nobody's profile: then only the posts that they found tell of their creators. */
+function withFound(measured: readonly JsonRecord[], posts: readonly JsonRecord[]): JsonRecord[] {
+  const known = new Set(measured.map(({ id }) => id))
+  const fitting = posts.filter(({ raw }) => recordOf(recordOf(raw).relevance).status !== 'mismatch')
+  const byCreator = Map.groupBy(fitting, ({ handle }) => textForm(handle))
+  const found = [...byCreator].filter(([handle]) => handle && !known.has(handle.toLowerCase()))
+  const seen = found.map(([handle, own]) => {
+    const { niche, observedAt } = own[0]!
+    const views = own.reduce((sum, post) => sum + (countOf(post.views) ?? 0), 0) || null
+    const sourceUrl = `https://www.tiktok.com/@${handle}`
+    return { id: handle.toLowerCase(), handle, niche, observedAt, views, windowDays: 0, sourceUrl }
+  })
+  return [...measured, ...seen]
+}
+
 /** The creators whose posts the brand's searches have found. */
 export function CreatorsList({ app }: { app: AppController }) {
   const { t } = useLocale()
-  const accounts = useBrandPart(app, 'accounts')
+  const measured = useBrandPart(app, 'accounts')
+  const posts = useBrandPart(app, 'posts')
   const filters = useAppState(app, (state) => state.filters)
   const search = useDeferredValue(useAppState(app, (state) => state.creatorSearch))
-  if (!accounts) return <SkeletonDecks label={t('Konten werden geladen …')} />
+  if (!measured || !posts) return <SkeletonDecks label={t('Konten werden geladen …')} />
 
+  const accounts = withFound(measured, posts)
   const wanted = search.trim().toLowerCase()
   const shown = accounts
     .filter(({ handle, displayName, niche }) =>
