@@ -297,21 +297,29 @@ test('posts made here are measured when the page opens, now and then, and never 
   expect((await refresh()).results.instagram).toEqual({ status: 'ok', saved: 1 })
 })
 
-test('a post whose person has deleted it doesn’t come back as one from elsewhere, unless the platform still has it', async () => {
-  room.connect('instagram')
-  room.platforms.posts.push(aPost('instagram'))
-  publish()
-  await sync('instagram')
-  expect(await postsNow()).toMatchObject([{ publicationId: 'pub-1' }])
-  const reportedAt = new Date(room.clock.now + 1000).toISOString()
-  publish({ deletionReport: { reportedAt, source: 'user', channels: ['instagram'] } })
-  expect(await postsNow()).toEqual([])
-  await removeForGood('pub-1')
-  expect(await postsNow()).toEqual([])
-  room.clock.now += DAY_MS
-  await sync('instagram')
-  expect(await postsNow()).toMatchObject([{ platformId: ids.instagram, origin: 'imported' }])
-})
+test.each(['everywhere', 'there alone'])(
+  'a post whose person has deleted it %s doesn’t come back as one from elsewhere, unless the platform still has it',
+  async (where) => {
+    room.connect('instagram')
+    room.platforms.posts.push(aPost('instagram'))
+    publish()
+    await sync('instagram')
+    expect(await postsNow()).toMatchObject([{ publicationId: 'pub-1' }])
+    const reportedAt = new Date(room.clock.now + 1000).toISOString()
+    const { channels } = room.store.get('publication', 'pub-1') as { channels: { instagram: object } }
+    publish(
+      where === 'everywhere'
+        ? { deletionReport: { reportedAt, source: 'user', channels: ['instagram'] } }
+        : { channels: { instagram: { ...channels.instagram, deletedAt: reportedAt } } },
+    )
+    expect(await postsNow()).toEqual([])
+    await removeForGood('pub-1')
+    expect(await postsNow()).toEqual([])
+    room.clock.now += DAY_MS
+    await sync('instagram')
+    expect(await postsNow()).toMatchObject([{ platformId: ids.instagram, origin: 'imported' }])
+  },
+)
 
 test('a post that was confirmed days later counts from when it went out', async () => {
   room.connect('instagram')

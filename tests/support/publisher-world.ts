@@ -54,7 +54,18 @@ class Wrong extends Error {}
 class Stopped extends Error {}
 
 /** The steps that change a publication. */
-const guarded: readonly PostStep[] = ['send', 'continue', 'plan', 'cancel', 'stop', 'again', 'link', 'trash']
+const guarded: readonly PostStep[] = [
+  'send',
+  'continue',
+  'plan',
+  'cancel',
+  'stop',
+  'again',
+  'link',
+  'trash',
+  'deleted',
+  'found',
+]
 /** So refuses a service that is busy, or a computer that is closed: a moment later the same works. */
 const passing = ['publisher-busy', 'daily-cap']
 const channelsOf = ({ channels }: Pick<StoredPublication, 'channels'>) =>
