@@ -137,7 +137,9 @@ export function createJudge(findings: Findings, own: OwnContent): Judge {
       // The refusal itself may speak of what was sent, and what was saved before may say so beside it.
       if (fresh.some((text) => text.length > 9 && refused.some((reply) => reply.includes(text)))) return
       if (isSaid(refused, await ask(page, 'texts'))) return
-      const claim = fresh.find((text) => CLAIMS.test(text) && !ADMITS.test(text))
+      // Reading changes nothing that a page could claim to have done.
+      const isOnlyRead = refused.every((reply) => reply.startsWith('GET '))
+      const claim = !isOnlyRead && fresh.find((text) => CLAIMS.test(text) && !ADMITS.test(text))
       if (claim) await note('refused-but-claims-success', `${refused.join(' ; ')} — but: ${claim}`)
     },
   }
