@@ -6,12 +6,10 @@ import type { ReportProgress } from './channel-run.ts'
 import type { PageDriver } from './driver/page-driver.ts'
 import { clockMs, pause, until } from './driver/steps.ts'
 import type { ReceiptReading, ReceiptRequest } from './page/page-commands.ts'
-import { LABELS } from './page/page-data.ts'
 import { RECEIPT_TIMEOUT_MS } from './publisher-settings.ts'
 
 const LEFT_COMPOSER_GRACE_MS = 8000
 const PERSISTENT_FAILURE_MS = 6000
-const AI_QUESTION = /Labeling AI-generated content|KI-generierte Inhalte kennzeichnen/i
 
 export interface Disclosure {
   mode: string
@@ -27,7 +25,7 @@ export async function disclosure(driver: PageDriver, mode: string): Promise<Disc
     if (!desired) return { mode, control: 'not-exposed' }
     throw new Error('Der erforderliche KI-Schalter ist auf dieser Plattform nicht verfügbar.')
   }
-  if (changed && desired && AI_QUESTION.test((await driver.check()).text)) await driver.click(LABELS.turnOn)
+  if (changed && desired) await driver.page('confirm-ai-label')
   await until(
     () => driver.page('ai-control', {}),
     (control) => control.found && control.checked === desired,

@@ -42,6 +42,11 @@ const outcomes: [name: string, treatment: Partial<FakeTikTok['treatment']>, proo
     { signal: 'verified-post', verification: { source: 'tiktok-studio-row' } },
   ],
   [
+    'a page that takes no text yet, and asks whether to turn on something else',
+    { takesTextAfterMs: 1500, isNewAccount: true },
+    { signal: 'verified-post' },
+  ],
+  [
     'a page that never loads to its end',
     { hasLatePicture: true, uploadMs: 2000 },
     { signal: 'verified-post' },

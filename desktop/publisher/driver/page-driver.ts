@@ -20,6 +20,8 @@ import { createTrustedInput, type TrustedInput } from './trusted-input.ts'
 
 const CALL_LIMIT_MS = 15_000
 const FIELD_LIMIT_MS = 3000
+/** So long after an upload, TikTok may still take no text. */
+const TEXT_TAKEN_MS = 8000
 const WORLD = 'radarez-publisher'
 const signInPage = /\/(?:login|challenge|checkpoint)(?:[/?]|$)/
 
@@ -139,7 +141,7 @@ export function makeDriver(view: WebContentsView, platform: AccountPlatform): Pa
       equal = field && sameField(field.value, value) ? equal + 1 : 0
       return equal
     }
-    return until(read, (times) => times >= 2, NOT_READ_BACK, FIELD_LIMIT_MS).then(
+    return until(read, (times) => times >= 2, NOT_READ_BACK, TEXT_TAKEN_MS).then(
       () => true,
       (error: Error) => {
         if (error.message === NOT_READ_BACK) return false

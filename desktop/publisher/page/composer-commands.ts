@@ -36,6 +36,9 @@ const optionLabels = [
   'Erweiterte Einstellungen',
 ]
 
+const turnOn = ['Turn on', 'Aktivieren']
+const aiQuestion = /Labeling AI-generated content|KI-generierte Inhalte kennzeichnen/i
+
 const isCreateMark = (element: Element) =>
   [textOf(element), labelOf(element), element.getAttribute('title') ?? ''].some((name) =>
     createNames.test(name.trim()),
@@ -94,6 +97,19 @@ function fieldFor(selector: string): HTMLElement | undefined {
 const isInput = (element: Element): element is HTMLInputElement | HTMLTextAreaElement =>
   element.matches('input, textarea')
 const textIn = (field: Element) => (isInput(field) ? field.value : renderedText(field))
+
+// How TikTok and Instagram count a caption, and TikTok a title, of which they have nothing.
+const noCaption = /^0 ?\/ ?(?:4[.,]?000|2[.,]?200)$/
+const noTitle = /^0 ?\/ ?90$/
+
+/** Text typed too early can stand in a field without its page ever taking it: the post would go out without. */
+function textTaken(field: Element): string {
+  const nothing = isInput(field) ? noTitle : noCaption
+  const hasNothing = bodyText()
+    .split('\n')
+    .some((line) => nothing.test(line.trim()))
+  return hasNothing ? '' : textIn(field)
+}
 
 const switchSelector = '[role="switch"],input[type="checkbox"]'
 
@@ -372,7 +388,7 @@ export const composerCommands = {
       field.scrollIntoView({ block: 'center' })
       field.focus()
     }
-    return { value: textIn(field), maxLength: (isInput(field) && field.maxLength) || null }
+    return { value: textTaken(field), maxLength: (isInput(field) && field.maxLength) || null }
   },
 
   'field-focus'({ selector }) {
@@ -421,6 +437,13 @@ export const composerCommands = {
 
   'ai-control': ({ desired }) =>
     instagramAiSwitch(desired) ?? labelledAiSwitch(desired) ?? plainAiSwitch(desired),
+
+  /** Another question may be open beside it, with a button of the same name. */
+  'confirm-ai-label'() {
+    const buttons = innermost(visibleAll(CONTROLS).filter((control) => hasLabel(control, turnOn)))
+    const own = buttons.filter((button) => ancestors(button, 8).some((part) => aiQuestion.test(textOf(part))))
+    return aiQuestion.test(bodyText()) && clickIfOnly(own.length > 0 ? own : buttons)
+  },
 
   'photo-count': photoCount,
 

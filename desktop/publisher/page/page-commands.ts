@@ -199,6 +199,7 @@ export interface PageCommands {
   'instagram-sharing'(request: { disable?: boolean }): { safe: boolean; reason?: string }
   'expand-options'(): boolean
   'ai-control'(request: { desired?: boolean }): SwitchAnswer
+  'confirm-ai-label'(): boolean
   'photo-count'(): PhotoCount
   'music-availability'(): { stable: boolean; reason: string }
   'instagram-readiness'(): ComposerStage

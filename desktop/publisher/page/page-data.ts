@@ -53,7 +53,6 @@ export const LABELS = {
   submit: { tiktok: ['Post', 'Posten', 'Veröffentlichen'], instagram: ['Share', 'Teilen'] },
   addSound: ['Add sound', 'Sound hinzufügen', 'Musik hinzufügen', 'Add music'],
   replaceSound: ['Replace', 'Ersetzen'],
-  turnOn: ['Turn on', 'Aktivieren'],
 } as const
 
 /** The sound picker's own lists. */

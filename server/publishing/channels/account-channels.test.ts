@@ -51,6 +51,9 @@ const leftDuringMusic =
   'TikTok-Upload-Seite wurde während der manuellen Soundauswahl verlassen. Kein automatischer Neuversuch.'
 const noFinalButton =
   'Der abschließende Veröffentlichungs-Button ist nicht eindeutig bereit. Es wird nichts gesendet.'
+const noFacebookSwitch =
+  'Der Facebook-Zusatzkanal ist nicht eindeutig ausgeschaltet. Deine Threads-Einstellung bleibt unverändert.'
+const noPhotoUpload = 'Die Plattform bietet keine eindeutige Foto-Dateiauswahl an.'
 const issues = [
   ['instagram', { status: 'blocked', error: noFinalButton }, 'not-confirmed', 'retry-safe'],
   [
@@ -69,6 +72,8 @@ const issues = [
   ['tiktok', { status: 'blocked', error: 'login-required' }, 'security-check', 'reconnect'],
   ['instagram', { status: 'blocked', error: 'Kontoprofil nicht gefunden.' }, 'account-missing', 'reconnect'],
   ['instagram', { status: 'blocked', error: 'Das Hochformat 4:5 fehlt.' }, 'format', 'retry-safe'],
+  ['instagram', { status: 'blocked', error: noFacebookSwitch }, 'facebook', 'retry-safe'],
+  ['tiktok', { status: 'blocked', error: noPhotoUpload }, 'no-photo-upload', 'retry-safe'],
   ['instagram', { status: 'blocked', error: PICTURES_GONE }, 'slides-missing', 'fix-content'],
   ['youtube', { failurePhase: 'before-upload', error: PICTURES_GONE }, 'slides-missing', 'fix-content'],
   ['instagram', { status: 'blocked', error: 'Etwas Neues.' }, 'unknown', 'retry-safe'],

@@ -54,6 +54,20 @@ const errors: readonly ErrorEntry[] = [
     message: 'Instagram hat keine passende Musik angeboten. Wähle einen Titel oder poste ohne Musik.',
   },
   {
+    code: 'ai-switch',
+    kind: 'fix-content',
+    match: /KI-Schalter/i,
+    message:
+      'Instagram zeigt für dieses Konto keinen KI-Schalter. Es wurde nichts gesendet. Exportiere die Slides und poste sie in der Instagram-App.',
+  },
+  {
+    code: 'facebook',
+    kind: 'retry-safe',
+    match: /Facebook-Zusatzkanal/i,
+    message:
+      'Instagram hat nicht gezeigt, ob der Beitrag auch auf Facebook erscheint. Es wurde nichts gesendet. Exportiere die Slides und poste sie in der Instagram-App.',
+  },
+  {
     code: 'format',
     kind: 'retry-safe',
     match: /Hochformat 4:5|quadratischem Zuschnitt|Format und Bildinhalt|Originalausrichtung|4:5-Bilder/i,

@@ -51,7 +51,16 @@ const errors: readonly ErrorEntry[] = [
     code: 'ai-switch',
     kind: 'fix-content',
     match: /KI-Schalter/i,
-    message: 'TikTok zeigt den KI-Schalter nicht. Wähle den KI-Hinweis in der Beschreibung.',
+    message:
+      'TikTok zeigt für dieses Konto keinen KI-Schalter. Es wurde nichts gesendet. Exportiere die Slides und poste sie in der TikTok-App.',
+  },
+  {
+    // Its website takes photos since July 2026, from one account after another.
+    code: 'no-photo-upload',
+    kind: 'retry-safe',
+    match: /keine eindeutige Foto-Dateiauswahl/i,
+    message:
+      'TikTok hat keinen Foto-Upload gezeigt; im Browser haben ihn noch nicht alle Konten. Es wurde nichts gesendet. Exportiere die Slides und poste sie in der TikTok-App.',
   },
   {
     code: 'caption-too-long',

@@ -33,6 +33,10 @@ export interface TikTokTreatment {
   picker: 'plain' | 'hover' | 'suggestion' | 'list'
   /** The picker has nothing that may be used. */
   isSilent: boolean
+  /** Text that is typed sooner after the upload stands in its field, and is no part of the post. */
+  takesTextAfterMs: number
+  /** Wants to know about content checks first, and whether the AI label is meant. */
+  isNewAccount: boolean
 }
 
 export interface FakeTikTok {
@@ -60,6 +64,8 @@ export function createTikTok(): FakeTikTok {
     losesPhoto: false,
     isSilent: false,
     picker: 'plain',
+    takesTextAfterMs: 0,
+    isNewAccount: false,
   }
 
   function take(values: URLSearchParams, handle: string): string {
@@ -138,7 +144,9 @@ ${treatment.hasLatePicture ? '<img alt="" src="/late.png">' : ''}
   <div id="count"></div><div id="acknowledged"></div><div id="previews"></div>
   <div data-e2e="caption_container">
     <input id="title" type="text" placeholder="Add a title" maxlength="90">
+    <div id="title-count">0/90</div>
     <div id="caption" contenteditable="true" style="min-height: 60px; white-space: pre-wrap"></div>
+    <div id="caption-count">0/4000</div>
   </div>
   <section id="sound"><button id="add-sound">Add sound</button></section>
   <span id="more">Show more</span>
@@ -150,7 +158,19 @@ ${treatment.hasLatePicture ? '<img alt="" src="/late.png">' : ''}
 <script>
   const sounds = ${JSON.stringify(sounds)}, treatment = ${JSON.stringify(treatment)}
   const at = (id) => document.getElementById(id)
-  let files = [], chosen = '', isLabelled = false
+  let files = [], chosen = '', isLabelled = false, takesTextAt = Infinity
+  const taken = { title: '', caption: '' }
+  for (const [name, limit] of [['title', 90], ['caption', 4000]]) at(name).oninput = ({ target }) => {
+    if (performance.now() < takesTextAt) return
+    taken[name] = target.value ?? target.innerText
+    at(name + '-count').textContent = taken[name].length + '/' + limit
+  }
+  const ask = (question, onYes) => {
+    const layer = document.createElement('div')
+    layer.innerHTML = '<div role="dialog">' + question + ' <button>Not now</button><button>Turn on</button></div>'
+    layer.querySelectorAll('button').forEach((button, index) => button.onclick = () => { layer.remove(); if (index > 0) onYes() })
+    document.body.append(layer)
+  }
   addEventListener('beforeunload', (event) => { if (files.length > 0) event.preventDefault() })
   at('photos').onchange = () => {
     files = [...at('photos').files]
@@ -159,6 +179,8 @@ ${treatment.hasLatePicture ? '<img alt="" src="/late.png">' : ''}
       at('count').textContent = 'Photos (' + files.length + ')'
       at('previews').innerHTML = files.map((file) => '<img width="60" alt="" src="' + URL.createObjectURL(file) + '">').join('')
       at('acknowledged').textContent = files.length + ' photos uploaded. Drag and drop to reorder.'
+      takesTextAt = performance.now() + treatment.takesTextAfterMs
+      if (treatment.isNewAccount) ask('Turn on automatic content checks?', () => {})
     }, treatment.uploadMs)
   }
   const use = (sound) => {
@@ -193,12 +215,14 @@ ${treatment.hasLatePicture ? '<img alt="" src="/late.png">' : ''}
   }
   at('add-sound').onclick = pick
   at('more').onclick = () => { at('options').hidden = false; at('more').remove() }
-  document.querySelector('.switch').onclick = () => {
+  const label = () => {
     isLabelled = true
     at('ai-state').textContent = 'Creator labeled as AI-generated'
   }
+  document.querySelector('.switch').onclick = () =>
+    treatment.isNewAccount ? ask('Labeling AI-generated content', label) : label()
   const send = async () => {
-    const values = new URLSearchParams({ caption: at('caption').innerText, title: at('title').value, photos: files.length, sound: chosen, ai: isLabelled })
+    const values = new URLSearchParams({ ...taken, photos: files.length, sound: chosen, ai: isLabelled })
     const answer = await (await fetch('/fake/post?' + values)).text()
     files = []
     if (answer !== 'taken') return location.assign('/login')
