@@ -98,6 +98,17 @@ test('what a page shows is completed, and a blocked page gains no posts', () => 
   expect(store.enrich({ ...reading, blocked: true }, address)).toMatchObject({ posts: [{ views: '100' }] })
 })
 
+test('pictures whose addresses were named hours ago are read off their page again', () => {
+  let time = '2026-12-01T10:00:00.000Z'
+  const store = createResearchApiStore({ now: () => time })
+  store.ingest({ data: [{ item: anItem(1) }] }, searchFor('tea'))
+  const address = `${site}/@maker/photo/${idOf(1)}`
+  const slidesOf = () => store.enrich({ posts: [{ url: address, slides: [] }] }, address)
+  expect(slidesOf()).toMatchObject({ posts: [{ views: '100', slides: [expect.any(String)] }] })
+  time = '2026-12-01T19:00:00.000Z'
+  expect(slidesOf()).toMatchObject({ posts: [{ views: '100', slides: [] }] })
+})
+
 test('a post whose time fits into no date is found without it, and so are all others', () => {
   const store = createResearchApiStore()
   // In microseconds.

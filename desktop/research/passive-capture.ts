@@ -12,6 +12,8 @@ const MAX_ITEMS = 4000
 const MAX_KEYWORDS = 40
 const MAX_IDS_OF_KEYWORD = 600
 const MAX_GRID_ROWS = 60
+/** The platform signs its pictures' addresses for some hours. Then only the page of their post has new ones. */
+const SLIDES_LAST_MS = 60 * 60_000
 
 const API_PATH =
   /^https:\/\/(?:www\.)?tiktok\.com\/api\/(?:post\/item_list|creator\/item_list|recommend\/item_list|user\/post|search(?:\/[a-z_]+){1,2})\//i
@@ -94,6 +96,13 @@ export function createResearchApiStore({
     grids.set(creator, [...rows.values()].slice(0, MAX_GRID_ROWS))
   }
 
+  function itemOf(post: JsonRecord): StoredItem | undefined {
+    const item = items.get(postIdOf(post))
+    if (!item || Date.parse(now()) - Date.parse(item.observedAt) < SLIDES_LAST_MS) return item
+    const { slides, ...lasting } = item
+    return lasting
+  }
+
   /** Posts that the search has named but that the page hasn't drawn yet. */
   function missingPosts(address: URL, posts: readonly JsonRecord[]): JsonRecord[] {
     if (!/^\/search(?:\/|$)/.test(address.pathname)) return []
@@ -137,7 +146,7 @@ export function createResearchApiStore({
       const rows = handle && url.origin === TIKTOK_ORIGIN ? grids.get(handle) : undefined
       return {
         ...reading,
-        posts: posts.map((post) => completePost(post, items.get(postIdOf(post)))),
+        posts: posts.map((post) => completePost(post, itemOf(post))),
         ...(rows
           ? {
               apiBaseline: rows.map(({ id, views, pinned }) => ({

@@ -238,7 +238,10 @@ export function inspectPage(expectedUrl: string | null): PageReading {
       around?.closest('[data-swiper-wrapper], [class*="swiper-wrapper"], [class*="PhotoMode"]') ??
       around?.closest('[data-swiper-slide]')?.parentElement ??
       around
-    const inCarousel = carousel ? Array.from(carousel.querySelectorAll('img')).filter(isWide) : []
+    // Pictures that are yet to come are slides, too: a post of many would be taken for the few that are there.
+    const inCarousel = Array.from(carousel?.querySelectorAll('img') ?? []).filter(
+      (image) => !image.complete || isWide(image),
+    )
     const slides = new Map<string, { url: string; index: number | null; width: number; height: number }>()
     for (const image of inCarousel.length > 0 || !anchor ? inCarousel : [anchor]) {
       const url = image.currentSrc || image.src

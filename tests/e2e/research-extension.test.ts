@@ -130,10 +130,11 @@ test.each([
   expect((await world.service.request(`/api/posts/${gone}`)).status).toBeGreaterThanOrEqual(400)
 })
 
-test('a link from before its creator was renamed leads to the post', async () => {
+test('a link from before its creator was renamed leads to the post, and to slides that are yet to load', async () => {
   await browser.setHost({ patience: BRIEF })
   const post = aLibraryPost(41, { handle: 'new.name', caption: 'Sourdough #bread' })
   world.tiktok.posts.push(post)
+  world.tiktok.treatments.set(`/${post.id}/1`, 'silent')
   const url = `https://www.tiktok.com/@old.name/photo/${post.id}`
   const { body } = await world.service.request('/api/research/link', { body: { url } })
   await begin()

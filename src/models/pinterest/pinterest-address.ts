@@ -56,9 +56,9 @@ export function normalizeBoardUrl(address: unknown): string | null {
   return isBoard ? `${MAIN_HOST}/${segments.join('/')}/` : null
 }
 
-/** The id in the address of a pin. */
+/** The id in the address of a pin, where its title may stand before it: `/pin/green-tea--900001/`. */
 export function pinIdFrom(address: unknown): string | null {
-  return /\/pin\/(\d{5,25})(?=[/?]|$)/.exec(textForm(address))?.[1] ?? null
+  return /\/pin\/(?:[^/?#]*--)?(\d{5,25})(?=[/?]|$)/.exec(textForm(address))?.[1] ?? null
 }
 
 export const pinAddress = (id: string): string => `${MAIN_HOST}/pin/${id}/`

@@ -32,14 +32,16 @@ for (const [address, board] of Object.entries(boards)) {
 }
 
 test('only images of pins are taken, each in the sizes that are needed', () => {
-  const [pin, ...others] = parsePinRecords([
+  const [pin, titled, ...others] = parsePinRecords([
     aRecord(),
     aRecord({ href: 'https://www.pinterest.com/pin/900001/?x=1' }),
     aRecord({ href: '/pin/900002/', src: image('75x75_RS') }),
     aRecord({ href: '/pin/900003/', src: 'https://example.com/236x/1/2/3/a.jpg' }),
     aRecord({ href: '/pin/12/' }),
+    aRecord({ href: '/pin/gr%C3%BCner-tee--900004/' }),
   ])
   expect(others).toEqual([])
+  expect(titled?.pinUrl).toBe('https://www.pinterest.com/pin/900004/')
   expect(pin).toEqual({
     id: '900001',
     pinUrl: 'https://www.pinterest.com/pin/900001/',

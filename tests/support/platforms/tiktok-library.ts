@@ -32,7 +32,7 @@ export const aLibraryPost = (number: number, post: Partial<LibraryPost> = {}): L
   ...post,
 })
 
-/** `silent`: the page never loads. `changed`: its markup is no longer the one that people know. */
+/** `silent`: the page or picture never loads. `changed`: its markup is no longer the one that people know. */
 type Treatment =
   'captcha' | 'captcha-german' | 'login' | 'sign-in-page' | 'denied' | 'silent' | 'changed' | 'private'
 
@@ -49,10 +49,8 @@ const PAGE_SIZE = 12
 export function createTikTokLibrary(posts: LibraryPost[]): TikTokLibrary {
   const treatments = new Map<string, Treatment>()
 
-  function page(address: URL): string | PageAnswer | undefined | Promise<never> {
+  function page(address: URL, treatment?: Exclude<Treatment, 'silent'>): string | PageAnswer | undefined {
     const { pathname, searchParams } = address
-    const treatment = [...treatments].find(([path]) => pathname.startsWith(path))?.[1]
-    if (treatment === 'silent') return new Promise<never>(() => {})
     if (treatment === 'sign-in-page') return { location: '/login?redirect_url=%2Fsearch' }
     if (treatment && treatment !== 'changed') return walls[treatment]
     if (pathname === '/login') return '<h1>Log in to TikTok</h1>'
@@ -86,7 +84,11 @@ export function createTikTokLibrary(posts: LibraryPost[]): TikTokLibrary {
     treatments,
     async answer(host, path) {
       const address = new URL(path, `https://${host}`)
-      return host === TIKTOK_IMAGES ? { type: 'image/png', body: await picture(address) } : page(address)
+      const treatment = [...treatments].find(([start]) => address.pathname.startsWith(start))?.[1]
+      if (treatment === 'silent') return new Promise<never>(() => {})
+      return host === TIKTOK_IMAGES
+        ? { type: 'image/png', body: await picture(address) }
+        : page(address, treatment)
     },
   }
 }
@@ -193,13 +195,13 @@ ${kind === 'profile' ? '<h1 data-e2e="user-title">captcha.jobs</h1><h2 data-e2e=
   setTimeout(load, isSearch ? 0 : 200)
 </script>`
 
-/** A carousel shows its last slide once more before the first, and doesn't keep them in order. */
+/** A carousel shows its last slide once more before the first, and doesn't keep them in order. No picture holds up its page. */
 function openPost(post: LibraryPost): string {
   const slides = slideAddresses(post).map((address, index) => ({ address, index }))
   const looped = slides.length > 1 ? [slides.at(-1)!, ...slides.slice(1), slides[0]!] : slides
   const images = looped.map(
     ({ address, index }) =>
-      `<div class="swiper-slide" data-swiper-slide-index="${index}"><img width="300" alt="" src="${address}"></div>`,
+      `<div class="swiper-slide" data-swiper-slide-index="${index}"><img loading="lazy" width="300" alt="" src="${address}"></div>`,
   )
   return `<title>${inHtml(post.caption)}</title>
     <div class="swiper-wrapper" style="display: flex">${images.join('')}</div>${post.slides ? '' : '<video></video>'}
