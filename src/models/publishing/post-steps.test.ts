@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { ListedPublication } from './listed-publication.ts'
 import {
   channelSteps,
+  channelsAnew,
   isOutdated,
   isSeenTo,
   isSettledSince,
@@ -315,6 +316,22 @@ test.each([
     ...planned(newer),
   })
   expect([isSeenTo(post, [next, post]), isSettledSince(post, [next, post])]).toEqual([isSeen, false])
+})
+
+test('a post that was deleted on one channel is made anew for that one, until a newer one may be there', () => {
+  const deleted = { ...live, deletedAt: at }
+  const post = aPost({
+    ...{ status: 'published', draftId: 'd', createdAt: at },
+    channels: { tiktok: live, instagram: deleted },
+  })
+  expect(channelSteps(post, 'tiktok')).toContain('deleted')
+  expect(channelSteps(post, 'instagram')).toContain('found')
+  const next = (status: string) =>
+    aPost({ id: 'p2', draftId: 'd', createdAt: '2026-12-03T10:00:00Z', channels: { instagram: { status } } })
+  expect(channelsAnew(post, [post])).toEqual(['instagram'])
+  expect(channelsAnew(post, [next('ready'), post])).toEqual(['instagram'])
+  expect(channelsAnew(post, [next('uncertain'), post])).toEqual([])
+  expect(channelsAnew(post, [next('uncertain'), post], ['tiktok', 'instagram'])).toEqual(['tiktok'])
 })
 
 test('what goes out on time by itself never comes before a channel that may have its post already', () => {

@@ -390,6 +390,22 @@ export function isOvertaken(
   )
 }
 
+/**
+ * Where a new version of a post is for; none where its owner has to choose. They may have deleted it on some channels,
+ * or say so now: there, a newer one may have its place already.
+ */
+export function channelsAnew(
+  post: ListedPost,
+  posts: readonly ListedPost[],
+  deletedFrom: readonly string[] = [],
+): readonly string[] {
+  const free = deletedFrom.length > 0 ? deletedFrom : (renewal(post).channels ?? [])
+  const isDeleted = (channel: string) => deletedFrom.includes(channel) || isReportedDeleted(post, channel)
+  const isThereAgain = (channel: string) =>
+    hasNewer(post, channel, posts, mayBeThere, (other) => mayShareAccount(post, other, channel))
+  return free.filter((channel) => !isDeleted(channel) || !isThereAgain(channel))
+}
+
 const openChannels = (post: ListedPost): string[] =>
   channelsWithShort(post)
     .map(([channel]) => channel)
