@@ -59,7 +59,12 @@ export async function runTool(
     program.stop()
   }
   const cancel = () => stopBecause(messageOf(signal?.reason))
-  const timer = setTimeout(() => stopBecause(`${file} took longer than ${timeoutMs} ms.`), timeoutMs)
+  // Timers go on while the computer sleeps, and the program doesn't. In parts, a sleep takes only one of them.
+  let partsLeft = 20
+  const timer = setInterval(() => {
+    partsLeft -= 1
+    if (partsLeft === 0) stopBecause(`${file} took longer than ${timeoutMs} ms.`)
+  }, timeoutMs / partsLeft)
   signal?.addEventListener('abort', cancel, { once: true })
   const outputs = [stdout, stderr].map((stream) => {
     const chunks: Buffer[] = []
@@ -73,7 +78,7 @@ export async function runTool(
   })
   program.process.stdin.end()
   const { exitCode, startError } = await program.ended
-  clearTimeout(timer)
+  clearInterval(timer)
   signal?.removeEventListener('abort', cancel)
   signal?.throwIfAborted()
 
