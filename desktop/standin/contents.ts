@@ -269,6 +269,10 @@ export class WebContents extends EventEmitter {
     this.editCommand('redo')
   }
 
+  getZoomFactor(): number {
+    return this.zoom
+  }
+
   setZoomFactor(factor: number): void {
     this.zoom = factor
     this.applySize()
@@ -660,6 +664,7 @@ export class WebContents extends EventEmitter {
       'isFocused',
       'undo',
       'redo',
+      'getZoomFactor',
       'setZoomFactor',
       'setAudioMuted',
       'close',

@@ -32,6 +32,23 @@ for (const [width, besideGuide] of [
   })
 }
 
+test.each([
+  { zoom: 1.5, width: 1280, shown: { y: 81, width: 740 } },
+  { zoom: 1.5, width: 900, shown: { y: 81, width: 360 } },
+  { zoom: 2, width: 1280, shown: { y: 108, width: 560 } },
+])(
+  'at $zoom times its size, the interface keeps its toolbar and guide free in a window of $width pixels',
+  ({ zoom, width, shown }) => {
+    const appView = new WebContentsView()
+    const stack = aStack(width, {}, appView)
+    stack.setAccountGuide(true)
+    appView.webContents.setZoomFactor(zoom)
+    // The interface says so again once it has another size.
+    stack.setAccountGuide(true)
+    expect(stack.lifecycle.researchView().getBounds()).toMatchObject(shown)
+  },
+)
+
 test('an account is looked at once more before its page is given up', async () => {
   const check = Promise.withResolvers<null>()
   const recheckOpened = vi.fn((): Promise<null> | null => check.promise)

@@ -68,12 +68,16 @@ export function createViewStack(options: ViewStackOptions): ViewStack {
 
   function setViewBounds(view: WebContentsView): void {
     const { width, height } = window.getContentBounds()
-    const guide = isGuideOpen ? Math.min(GUIDE_WIDTH, Math.max(0, width - WIDTH_BESIDE_GUIDE)) : 0
+    // Whoever has enlarged the interface has a larger toolbar and guide, too.
+    const zoom = livePage(appView)?.getZoomFactor() ?? 1
+    const toolbar = Math.round(TOOLBAR_HEIGHT * zoom)
+    const besideGuide = Math.max(0, width - WIDTH_BESIDE_GUIDE / zoom)
+    const guide = isGuideOpen ? Math.round(Math.min(GUIDE_WIDTH * zoom, besideGuide)) : 0
     view.setBounds({
       x: 0,
-      y: TOOLBAR_HEIGHT,
+      y: toolbar,
       width: Math.max(1, width - guide),
-      height: Math.max(1, height - TOOLBAR_HEIGHT),
+      height: Math.max(1, height - toolbar),
     })
   }
 

@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import type { Browser, BrowserContext } from 'playwright'
+import type { Browser, BrowserContext, ViewportSize } from 'playwright'
 import type { DemoCopies } from '../../tests/support/crawler/demo-copies.ts'
 import { operate } from '../../tests/support/crawler/operate.ts'
 import type { OwnContent } from '../../tests/support/crawler/own-content.ts'
@@ -12,7 +12,7 @@ import { openComputer, PHONE_SCREEN, type PhoneDoor, pairPhone } from '../../tes
 import '../../src/locales/english-texts.ts'
 import { translate } from '../../src/locales/translate.ts'
 import { storageProblem } from '../../src/models/core/storage-problem.ts'
-import { type Screen, type Task, withoutContent } from './tasks.ts'
+import { type Screen, type Task, type WindowSize, withoutContent } from './tasks.ts'
 
 /** Stored nowhere, or all the time with a place of its own for what comes of it. */
 const OWN_WORDS =
@@ -28,13 +28,15 @@ const FULL_DISK = storageProblem({ code: 'ENOSPC' })?.message ?? ''
 /** After so many presses that stored something, the demo data are no longer what a first, second or last try needs. */
 const MOST_CHANGES = [50, 20, 4]
 
-const WINDOWS = { wide: { width: 1440, height: 900 }, middle: { width: 900, height: 600 } }
+const WINDOWS: Record<WindowSize, ViewportSize> = {
+  wide: { width: 1440, height: 900 },
+  middle: { width: 900, height: 600 },
+  enlarged: { width: 640, height: 340 },
+}
 
 async function openScreen(browser: Browser, screen: Screen): Promise<BrowserContext> {
   return browser.newContext({
-    ...(screen.endsWith('phone')
-      ? PHONE_SCREEN
-      : { viewport: WINDOWS[screen.includes('wide') ? 'wide' : 'middle'] }),
+    ...(screen.endsWith('phone') ? PHONE_SCREEN : { viewport: WINDOWS[screen.split('-')[1] as WindowSize] }),
     permissions: ['clipboard-read', 'clipboard-write'],
     reducedMotion: 'reduce',
   })

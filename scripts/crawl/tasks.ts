@@ -4,10 +4,11 @@ import type { Control } from '../../tests/support/crawler/page/controls.ts'
 import type { Start } from '../../tests/support/crawler/visit.ts'
 
 /**
- * `en-wide`, `de-middle` and so on; `-desktop` behind one gives the page the desktop program's bridge. A `phone` is paired
- * and reaches no more than its door lets through.
+ * `en-wide`, `de-middle` and so on; `-desktop` behind one gives the page the desktop program's bridge. `enlarged` is a
+ * small laptop at 200 %. A `phone` is paired and reaches no more than its door lets through.
  */
-export type Screen = `${'en' | 'de'}-${'wide' | 'middle' | 'wide-desktop' | 'middle-desktop' | 'phone'}`
+export type Screen = `${'en' | 'de'}-${WindowSize | `${WindowSize}-desktop` | 'phone'}`
+export type WindowSize = 'wide' | 'middle' | 'enlarged'
 
 /** A control, and those that lead to it from a page. */
 export interface Task {

@@ -24,9 +24,13 @@ export function useGuideOpen(): boolean {
 export function useGuidePlace(): void {
   useEffect(() => {
     const desktop = desktopBridge()
+    const takeRoom = () => void desktop?.setAccountGuide?.({ open: true }).catch(() => {})
     count(1)
-    desktop?.setAccountGuide?.({ open: true }).catch(() => {})
+    takeRoom()
+    // Enlarged with ⌘+, it needs more room.
+    window.addEventListener('resize', takeRoom)
     return () => {
+      window.removeEventListener('resize', takeRoom)
       count(-1)
       if (openGuides > 0) return
       const closed = desktop?.closeBrowser?.() ?? Promise.resolve()
