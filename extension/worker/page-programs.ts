@@ -240,7 +240,7 @@ export function inspectPage(expectedUrl: string | null): PageReading {
       around
     // Pictures that are yet to come are slides, too: a post of many would be taken for the few that are there.
     const inCarousel = Array.from(carousel?.querySelectorAll('img') ?? []).filter(
-      (image) => !image.complete || isWide(image),
+      (image) => (!image.complete && image.closest('.swiper-slide')) || isWide(image),
     )
     const slides = new Map<string, { url: string; index: number | null; width: number; height: number }>()
     for (const image of inCarousel.length > 0 || !anchor ? inCarousel : [anchor]) {
