@@ -76,7 +76,8 @@ test('a button shows that its request takes a while, and only then', async () =>
   const busy = () => [...document.querySelectorAll('[aria-busy=true]')].map(({ textContent }) => textContent)
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
-  for (const name of ['Quick', 'Page', 'Slow']) await page.getByRole('button', { name }).click()
+  // Pressed without the pointer, which would move the clock.
+  for (const button of document.querySelectorAll('button')) button.click()
   await vi.advanceTimersByTimeAsync(200)
   expect(busy()).toEqual([])
   await vi.advanceTimersByTimeAsync(100)

@@ -13,7 +13,7 @@ const tooltip = () => page.getByRole('tooltip')
 const shown = () => document.querySelector('.ds3-tooltip')
 
 test('a tooltip waits at first, then follows from one button to the next at once', async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
   onTestFinished(() => void vi.useRealTimers())
   await render(
     <div style={{ padding: 60 }}>
@@ -25,11 +25,11 @@ test('a tooltip waits at first, then follows from one button to the next at once
   expect(shown()).toBeNull()
   await vi.advanceTimersByTimeAsync(500)
   await expect.element(tooltip()).toHaveTextContent(`Add${modifierKey}N`)
-  const before = performance.now()
+  const before = Date.now()
   await page.getByRole('button', { name: 'Insert' }).hover()
   await expect.poll(() => shown()?.textContent).toBe('Insert')
   // Every look at the page moves the clock a little.
-  expect(performance.now() - before).toBeLessThan(300)
+  expect(Date.now() - before).toBeLessThan(300)
   await page.getByRole('button', { name: 'Insert' }).click()
   expect(shown()).toBeNull()
 })
