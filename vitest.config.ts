@@ -26,18 +26,15 @@ const patience = {
   setupFiles: [path('./tests/support/patience.ts')],
 }
 
+/** Some of them always wait for a page, a film or a service. */
+const first = { ...patience, sequence: { groupOrder: 0 }, maxWorkers: availableParallelism() + 3 }
+
 const inNode = {
-  ...patience,
-  sequence: { groupOrder: 0 },
-  // Some of them always wait for a page, a film or a service.
-  maxWorkers: availableParallelism() + 3,
+  ...first,
   environment: 'node',
   testTimeout: 120_000,
   hookTimeout: 120_000,
 } as const
-
-/** Neither the single parts nor the whole product keep all cores busy by themselves: they run side by side. */
-const inWindows = { ...patience, sequence: { groupOrder: 1 }, maxWorkers: 7 }
 
 const inThread = {
   ...inNode,
@@ -89,7 +86,7 @@ export default defineConfig({
         },
         test: {
           name: 'browser',
-          ...inWindows,
+          ...first,
           include: ['src/**/*.test.tsx'],
           testTimeout: 30_000,
           browser: {
@@ -98,8 +95,8 @@ export default defineConfig({
             screenshotFailures: false,
             commands: {
               modelResults: async () => (await import('./tests/support/model-results.ts')).modelResults(),
-              filmService: async (_page, step: FilmStep) =>
-                (await import('./tests/support/film-service.ts')).filmService(step),
+              filmService: async ({ context }, step: FilmStep) =>
+                (await import('./tests/support/film-service.ts')).filmService(step, context),
             },
             provider: playwright({ launchOptions: { executablePath: findBrowser(), args: BRIEF_PAGES } }),
             instances: [{ browser: 'chromium' }],
@@ -110,7 +107,11 @@ export default defineConfig({
         resolve: { alias: { electron: path('./desktop/standin/index.ts') } },
         test: {
           name: 'e2e',
-          ...inWindows,
+          ...patience,
+          sequence: { groupOrder: 1 },
+          maxWorkers: 8,
+          // A process of its own, and the browsers in it, took six seconds of computing for each file.
+          isolate: false,
           setupFiles: [
             ...patience.setupFiles,
             path('./tests/support/until-built.ts'),

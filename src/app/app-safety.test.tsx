@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { AppErrorBoundary } from './AppErrorBoundary.tsx'
@@ -74,9 +74,14 @@ test('a button shows that its request takes a while, and only then', async () =>
     </>,
   )
   const busy = () => [...document.querySelectorAll('[aria-busy=true]')].map(({ textContent }) => textContent)
-  for (const name of ['Quick', 'Page', 'Slow']) await page.getByRole('button', { name }).click()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  // Pressed without the pointer, which would move the clock.
+  for (const button of document.querySelectorAll('button')) button.click()
+  await vi.advanceTimersByTimeAsync(200)
   expect(busy()).toEqual([])
-  await expect.poll(busy).toEqual(['Slow'])
+  await vi.advanceTimersByTimeAsync(100)
+  expect(busy()).toEqual(['Slow'])
   slow.resolve(Response.json({}))
   await expect.poll(busy).toEqual([])
   expect(document.querySelectorAll('.auto-busy-spinner')).toHaveLength(0)

@@ -21,20 +21,14 @@ for (const { from, to = from } of addresses) {
 }
 
 test('without a thumbnail the original is tried, and only its failure is reported', async () => {
+  const missing: (string | null)[] = []
+  const note = ({ target }: Event) => missing.push((target as Element).getAttribute('src'))
+  document.addEventListener('error', note, { capture: true })
   const failed = vi.fn()
-  const { container } = await render(
-    <ThumbnailImage src="/media/gone.jpg" loading="eager" onError={failed} />,
-  )
-  const image = container.querySelector('img')!
-  const tried = new Set<string>()
-  await vi.waitFor(
-    () => {
-      tried.add(image.getAttribute('src')!)
-      expect(failed).toHaveBeenCalledOnce()
-    },
-    { interval: 1 },
-  )
-  expect([...tried]).toEqual(['/media/gone.jpg?w=720', '/media/gone.jpg'])
+  await render(<ThumbnailImage src="/media/gone.jpg" loading="eager" onError={failed} />)
+  await expect.poll(() => failed.mock.calls.length).toBe(1)
+  document.removeEventListener('error', note, { capture: true })
+  expect(missing).toEqual(['/media/gone.jpg?w=720', '/media/gone.jpg'])
 })
 
 test('a picture that the phone could not load is asked for again once the computer is back', async () => {

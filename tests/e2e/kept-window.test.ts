@@ -1,11 +1,13 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { freePort } from '../support/free-port.ts'
 import { closeBrowser, closeProfilesBut, openPage } from '../support/open-page.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
 
 let service: RunningService
 
 beforeAll(async () => {
-  service = await startService()
+  // At an address that no window has seen.
+  service = await startService({ env: { PORT: String(await freePort()) } })
 })
 afterAll(async () => {
   await closeBrowser()

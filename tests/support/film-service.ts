@@ -2,9 +2,10 @@ import { execFileSync } from 'node:child_process'
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { BrowserContext } from 'playwright'
 import { ffmpegPath } from '../../server/video/media-tools.ts'
 import { canMount } from './read-only-disk.ts'
-import { serveToPages } from './service-for-pages.ts'
+import { keepFromService, letReachService, serveToPages } from './service-for-pages.ts'
 import { type RunningService, startService } from './start-service.ts'
 
 let service: RunningService
@@ -40,7 +41,8 @@ async function planReel(): Promise<string> {
 
 /** What browser tests do to a service that makes films, and to what it needs for them. */
 const steps = {
-  async start() {
+  async start(profile: BrowserContext) {
+    await letReachService(profile)
     tools = await mkdtemp(join(tmpdir(), 'radarez-ffmpeg-'))
     await open()
   },
@@ -48,8 +50,9 @@ const steps = {
     await service.kill()
     await open(service.data)
   },
-  async end() {
+  async end(profile: BrowserContext) {
     serveToPages(null)
+    await keepFromService(profile)
     await service.kill()
     for (const folder of [service.data, tools])
       await rm(folder, { recursive: true, force: true, maxRetries: 3 })
@@ -77,4 +80,5 @@ const steps = {
 
 export type FilmStep = keyof typeof steps
 
-export const filmService = async (step: FilmStep): Promise<unknown> => steps[step]()
+export const filmService = async (step: FilmStep, profile: BrowserContext): Promise<unknown> =>
+  steps[step](profile)

@@ -2,7 +2,7 @@ import '../../kit/tokens.css'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { commands, page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
-import type { filmService } from '../../../tests/support/film-service.ts'
+import type { FilmStep } from '../../../tests/support/film-service.ts'
 import { aSlide, aVideo } from '../../../tests/support/video-projects.ts'
 import {
   invalidatePublicationHistory,
@@ -22,7 +22,7 @@ import { VideoStudioPage } from './VideoStudioPage.tsx'
 
 declare module 'vitest/browser' {
   interface BrowserCommands {
-    filmService: typeof filmService
+    filmService(step: FilmStep): Promise<unknown>
   }
 }
 
