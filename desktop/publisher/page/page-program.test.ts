@@ -72,6 +72,13 @@ const answers: [name: string, html: string, command: keyof PageCommands, request
       { clicked: false, count: 0 },
     ],
     [
+      'a caption of which the page has counted nothing is not there yet',
+      '<div contenteditable="true">Tea</div><p>0/2,200</p>',
+      'field',
+      { selector: 'div' },
+      { value: '' },
+    ],
+    [
       'counters that disagree count nothing',
       '<p>Photos (2)</p><p>Fotos (3)</p><p>Add up to 35 photos (35)</p>',
       'photo-count',

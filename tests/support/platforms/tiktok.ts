@@ -88,7 +88,7 @@ export function createTikTok(): FakeTikTok {
   const linkTo = ({ handle, id }: TikTokPost) => `/@${handle}/photo/${id}`
   const row = (post: TikTokPost) => `<div class="row" style="padding: 8px">
     <a href="${linkTo(post)}">${inHtml(post.caption)}</a>
-    <button>Everyone</button>${post.underReview ? '<span>Under review</span>' : ''}
+    <button>${post.underReview ? 'Only me</button><span>Content under review</span>' : 'Everyone</button>'}
     ${Object.values(post.numbers ?? {})
       .map((text) => `<span>${text}</span>`)
       .join('')}
