@@ -240,6 +240,10 @@ test('what a press opens in the tools of a slide is in sight, below the tips for
   await phone.getByRole('button', { name: /^I own six creams.*Heading$/ }).click()
   const heading = phone.getByRole('textbox', { name: 'Heading' })
   await expect.poll(() => isInSight(heading)).toBe(true)
+  // For a field with smaller letters, an iPhone enlarges the whole page, and leaves it so.
+  for (const field of [heading, phone.getByLabel('Font size'), phone.getByLabel('Color (Hex)')]) {
+    expect(await field.last().evaluate((element) => getComputedStyle(element).fontSize)).toBe('16px')
+  }
 
   // What is found meanwhile doesn't push away what somebody writes on.
   await heading.tap()
