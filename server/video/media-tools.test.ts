@@ -2,10 +2,10 @@ import { expect, test } from 'vitest'
 import { runTool } from './media-tools.ts'
 
 test('a film has its time to be made, whether or not the computer sleeps meanwhile', async () => {
-  const limits = { timeoutMs: 1000, maxBytes: 100 }
-  const film = runTool('/bin/sh', ['-c', 'sleep 0.2; echo made'], limits)
+  const film = runTool('/bin/sh', ['-c', 'sleep 0.2; echo made'], { timeoutMs: 1500, maxBytes: 100 })
   // All timers are long due when it wakes.
-  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 1500)
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 1800)
   expect((await film).stdout.toString()).toBe('made\n')
-  await expect(runTool('/bin/sleep', ['20'], limits)).rejects.toThrow('took longer than 1000 ms')
+  const endless = runTool('/bin/sleep', ['20'], { timeoutMs: 200, maxBytes: 100 })
+  await expect(endless).rejects.toThrow('took longer than 200 ms')
 })
