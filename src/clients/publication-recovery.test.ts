@@ -5,6 +5,7 @@ import {
   canResumePublicationChannel,
   channelsWithSlides,
   dispatchRepublish,
+  isLiveElsewhere,
   preselectedRepublishChannels,
   republishAvailability,
   validateResumedPublication,
@@ -67,6 +68,17 @@ test('posting again starts with what lacks its post alone', () => {
   expect(preselectedRepublishChannels(earlier, [again, earlier])).toEqual(['instagram'])
   const underReview = { status: 'pending-review' }
   expect(preselectedRepublishChannels(aPublication({ channels: { tiktok: underReview } }))).toEqual([])
+})
+
+test('a channel whose post was deleted has its post again once a new one brought the same slides there', () => {
+  const imageHashes = ['a', 'b']
+  const deleted = { ...proven, deletedAt: '2026-12-31T10:00:00Z' }
+  const earlier = aPublication({ imageHashes, channels: { instagram: deleted } })
+  const isThere = (status: string) => {
+    const next = aPublication({ id: 'p2', imageHashes, channels: { instagram: { ...proven, status } } })
+    return isLiveElsewhere(earlier, 'instagram', [next, earlier])
+  }
+  expect([isThere('blocked'), isThere('published')]).toEqual([false, true])
 })
 
 test('YouTube gets the same slides a second time as little as the others, whatever music goes with them', () => {

@@ -167,12 +167,14 @@ const statesOn = (post: ListedPublication, channel: string, posts: readonly List
     postState({ ...one, trashedAt: null }, channel),
   )
 
-/** Whether another attempt has brought the slides to a channel that this one leaves out. */
+/** Whether another attempt has brought the slides to a channel that this one leaves out, or was deleted from. */
 export const isLiveElsewhere = (
   post: ListedPublication,
   channel: string,
   posts: readonly ListedPublication[],
-): boolean => postState(post, channel) === 'inactive' && statesOn(post, channel, posts).includes('confirmed')
+): boolean =>
+  ['inactive', 'historical'].includes(postState(post, channel)) &&
+  statesOn(post, channel, posts).includes('confirmed')
 
 /** Whether a post may be out there without anybody knowing: posting again could double it. */
 export function mayBeLiveUnseen(
