@@ -110,7 +110,7 @@ export default defineConfig({
           ...patience,
           sequence: { groupOrder: 1 },
           maxWorkers: 8,
-          // A process of its own, and the browsers in it, took six seconds of computing for each file.
+          // A process of its own, and the browsers in it, took three seconds of computing for each file.
           isolate: false,
           setupFiles: [
             ...patience.setupFiles,
