@@ -109,9 +109,7 @@ export default defineConfig({
           name: 'e2e',
           ...patience,
           sequence: { groupOrder: 1 },
-          maxWorkers: 8,
-          // A process of its own, and the browsers in it, took three seconds of computing for each file.
-          isolate: false,
+          maxWorkers: 7,
           setupFiles: [
             ...patience.setupFiles,
             path('./tests/support/until-built.ts'),

@@ -1,13 +1,11 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { freePort } from '../support/free-port.ts'
 import { closeBrowser, closeProfilesBut, openPage } from '../support/open-page.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
 
 let service: RunningService
 
 beforeAll(async () => {
-  // At an address that no window has seen.
-  service = await startService({ env: { PORT: String(await freePort()) } })
+  service = await startService()
 })
 afterAll(async () => {
   await closeBrowser()

@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { afterAll, afterEach, expect, test } from 'vitest'
 import { openDocumentStore } from '../../server/core/document-store.ts'
 import type { Storyboard } from '../../src/models/storyboard/storyboard-cards.ts'
+import { freePort } from '../support/free-port.ts'
 import { closeBrowser, newProfile, openPage } from '../support/open-page.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
 
@@ -9,8 +10,12 @@ let service: RunningService | undefined
 afterEach(() => service?.stop())
 afterAll(closeBrowser)
 
+/** One after the other, at one address: on another port, the window reads all of the interface's code anew. */
+const PORT = String(await freePort())
+const startHere = () => startService({ env: { PORT } })
+
 test('a storyboard in two windows keeps the words of both, though the service goes and a window closes', async () => {
-  service = await startService()
+  service = await startHere()
   const { url, data } = service
   const { body } = await service.request('/api/storyboards', {
     body: { brief: { topic: 'Fünf ruhige Gewohnheiten am Morgen', language: 'de' } },
@@ -100,7 +105,7 @@ test('a storyboard in two windows keeps the words of both, though the service go
 })
 
 test('whoever takes back a slide that was written anew keeps what they wrote in its other text variant', async () => {
-  service = await startService()
+  service = await startHere()
   const { body } = await service.request('/api/storyboards', {
     body: { brief: { topic: 'Fünf ruhige Gewohnheiten am Morgen', language: 'de' } },
   })
@@ -130,7 +135,7 @@ test('whoever takes back a slide that was written anew keeps what they wrote in 
 })
 
 test('whoever goes a step back finds the wishes and the plan again, and pays for one', async () => {
-  service = await startService()
+  service = await startHere()
   const { page } = await openPage(service.url, { locale: 'de', width: 1100, height: 800 })
   // A page asks again for what takes long, under the same name.
   const plans = new Map<string | undefined, { brief: { audience: string } }>()
@@ -205,7 +210,7 @@ test('whoever goes a step back finds the wishes and the plan again, and pays for
 })
 
 test('whoever looks elsewhere or reloads while AI writes a storyboard comes back to it, and pays once', async () => {
-  service = await startService()
+  service = await startHere()
   const { page } = await openPage(service.url, { locale: 'de', width: 1100, height: 800 })
   let { promise: written, resolve: write } = Promise.withResolvers<void>()
   const paid = new Set<string | undefined>()
@@ -271,7 +276,7 @@ test('whoever looks elsewhere or reloads while AI writes a storyboard comes back
 })
 
 test('earlier storyboards that wait behind the last one are reached without discarding it, and by doing so', async () => {
-  service = await startService()
+  service = await startHere()
   const ids: string[] = []
   // The same idea, in other numbers.
   for (const slideCount of [5, 7]) {
@@ -295,7 +300,7 @@ test('earlier storyboards that wait behind the last one are reached without disc
 })
 
 test('a storyboard that could not be discarded is still offered, and not called discarded', async () => {
-  service = await startService()
+  service = await startHere()
   await service.request('/api/storyboards', {
     body: { brief: { topic: 'Drei Fehler beim Dehnen', language: 'de' } },
   })
@@ -309,7 +314,7 @@ test('a storyboard that could not be discarded is still offered, and not called 
 })
 
 test('an idea that is planned in two languages at a time gets both storyboards, also after a reload', async () => {
-  service = await startService()
+  service = await startHere()
   const { page } = await openPage(service.url, { locale: 'de', width: 1100, height: 800 })
   const { promise: written, resolve: write } = Promise.withResolvers<void>()
   const paid = new Set<string | undefined>()
@@ -345,7 +350,7 @@ test('an idea that is planned in two languages at a time gets both storyboards, 
 })
 
 test('whoever tries one suggested idea after the other gets their own one back, and nothing else waits', async () => {
-  service = await startService()
+  service = await startHere()
   const { page } = await openPage(service.url, { locale: 'de', width: 1100, height: 800 })
   const ideas = ['Erste', 'Zweite', 'Dritte'].map((title) => ({ title, hook: 'Vom Regal' }))
   await page.route('**/api/studio/ideas?*', (route) =>

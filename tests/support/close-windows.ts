@@ -1,10 +1,6 @@
 import type { BrowserContext } from 'playwright'
 import { afterEach, beforeEach } from 'vitest'
-import { closeProfilesBut, keepBrowser, openProfiles } from './open-page.ts'
-import { stayAtOneAddress } from './start-service.ts'
-
-keepBrowser()
-await stayAtOneAddress()
+import { closeProfilesBut, openProfiles } from './open-page.ts'
 
 // Those that a file opens for all of its tests stay.
 let kept: readonly BrowserContext[]

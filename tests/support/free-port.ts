@@ -5,15 +5,11 @@ import { createServer } from 'node:net'
 /** Below the ports that systems hand out by themselves: there, another program could get it before it is used. */
 export async function freePort(): Promise<number> {
   const port = randomInt(15_000, 32_000)
-  return (await isFree(port)) ? port : freePort()
-}
-
-export async function isFree(port: number): Promise<boolean> {
   const server = createServer().listen(port, '127.0.0.1')
-  const isListening = await once(server, 'listening').then(
+  const isFree = await once(server, 'listening').then(
     () => true,
     () => false,
   )
   server.close()
-  return isListening
+  return isFree ? port : freePort()
 }

@@ -212,15 +212,7 @@ export async function openProfiles(): Promise<readonly BrowserContext[]> {
   return browsers.flatMap((browser) => browser?.contexts() ?? [])
 }
 
-let isKept = false
-
-/** The files that a worker tests one after the other share its browsers: their next window knows the interface's code. */
-export function keepBrowser(): void {
-  isKept = true
-}
-
 export async function closeBrowser(): Promise<void> {
-  if (isKept) return closeProfilesBut([])
   for (const device of devices) {
     await (await device.browser)?.close()
     device.browser = undefined

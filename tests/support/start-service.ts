@@ -7,7 +7,6 @@ import { fileURLToPath } from 'node:url'
 import manifest from '../../package.json' with { type: 'json' }
 import serviceEnvironment from '../../scripts/service-environment.json' with { type: 'json' }
 import { endWithTests } from './end-with-tests.ts'
-import { freePort, isFree } from './free-port.ts'
 
 /** Node starts as `npm start` starts it. */
 const nodeOptions = manifest.scripts.service.split(' ').slice(1, -1)
@@ -67,13 +66,6 @@ interface StartOptions {
   uid?: number
 }
 
-const usual = { port: 0, isTaken: false }
-
-/** Services that follow each other get the same port from now on: on another one, a window reads all code anew. */
-export async function stayAtOneAddress(): Promise<void> {
-  usual.port ||= await freePort()
-}
-
 /** Starts the real service as a process of its own, on a free port with a data directory of its own. */
 export async function startService({
   main = serviceMain,
@@ -82,15 +74,11 @@ export async function startService({
   uid,
 }: StartOptions = {}): Promise<RunningService> {
   const folder = data ?? (await mkdtemp(join(tmpdir(), 'radarez-service-')))
-  const goesThere = usual.port > 0 && !usual.isTaken && !env.PORT
-  usual.isTaken ||= goesThere
-  // One that its test has sent there may be left.
-  const port = goesThere && (await isFree(usual.port)) ? usual.port : 0
   const service = spawn(process.execPath, [...nodeOptions, '--import', keychain, main], {
     env: {
       ...serviceEnvironment,
       ...process.env,
-      PORT: String(port),
+      PORT: '0',
       ZEVOZUDO_DATA: folder,
       // Secrets of a test stay out of the keychain of whoever runs it.
       XDG_CONFIG_HOME: join(folder, 'config'),
@@ -108,7 +96,6 @@ export async function startService({
   })
   endWithTests(service)
   const ended = once(service, 'exit')
-  if (goesThere) ended.then(() => (usual.isTaken = false))
   let output = ''
   const ready = Promise.withResolvers<string>()
   for (const stream of [service.stdout, service.stderr]) {
