@@ -26,15 +26,18 @@ const patience = {
   setupFiles: [path('./tests/support/patience.ts')],
 }
 
-/** Some of them always wait for a page, a film or a service. */
-const first = { ...patience, sequence: { groupOrder: 0 }, maxWorkers: availableParallelism() + 3 }
-
 const inNode = {
-  ...first,
+  ...patience,
+  sequence: { groupOrder: 0 },
+  // Some of them always wait for a page, a film or a service.
+  maxWorkers: availableParallelism() + 3,
   environment: 'node',
   testTimeout: 120_000,
   hookTimeout: 120_000,
 } as const
+
+/** Neither the single parts nor the whole product keep all cores busy by themselves: they run side by side. */
+const inWindows = { ...patience, sequence: { groupOrder: 1 }, maxWorkers: 7 }
 
 const inThread = {
   ...inNode,
@@ -86,7 +89,7 @@ export default defineConfig({
         },
         test: {
           name: 'browser',
-          ...first,
+          ...inWindows,
           include: ['src/**/*.test.tsx'],
           testTimeout: 30_000,
           browser: {
@@ -107,9 +110,7 @@ export default defineConfig({
         resolve: { alias: { electron: path('./desktop/standin/index.ts') } },
         test: {
           name: 'e2e',
-          ...patience,
-          sequence: { groupOrder: 1 },
-          maxWorkers: 7,
+          ...inWindows,
           setupFiles: [
             ...patience.setupFiles,
             path('./tests/support/until-built.ts'),

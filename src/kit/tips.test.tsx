@@ -1,6 +1,6 @@
 import './tokens.css'
 import { Plus } from 'lucide'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { modifierKey } from '../clients/platform.ts'
@@ -13,8 +13,6 @@ const tooltip = () => page.getByRole('tooltip')
 const shown = () => document.querySelector('.ds3-tooltip')
 
 test('a tooltip waits at first, then follows from one button to the next at once', async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
-  onTestFinished(() => void vi.useRealTimers())
   await render(
     <div style={{ padding: 60 }}>
       <IconButton icon={Plus} label="Add" keys={['⌘', '', 'N', 'X']} />
@@ -23,13 +21,9 @@ test('a tooltip waits at first, then follows from one button to the next at once
   )
   await page.getByRole('button', { name: 'Add' }).hover()
   expect(shown()).toBeNull()
-  await vi.advanceTimersByTimeAsync(500)
   await expect.element(tooltip()).toHaveTextContent(`Add${modifierKey}N`)
-  const before = Date.now()
   await page.getByRole('button', { name: 'Insert' }).hover()
-  await expect.poll(() => shown()?.textContent).toBe('Insert')
-  // Every look at the page moves the clock a little.
-  expect(Date.now() - before).toBeLessThan(300)
+  await vi.waitFor(() => expect(shown()?.textContent).toBe('Insert'), { timeout: 300 })
   await page.getByRole('button', { name: 'Insert' }).click()
   expect(shown()).toBeNull()
 })
