@@ -1250,6 +1250,10 @@ test('two windows that send a Short anew at once make one attempt, and none once
   room.store.put('publication', { ...room.store.get('publication', id), id: 'phone' })
   await expect(sendAnew(undefined, 'phone')).rejects.toMatchObject({ details: { publicationId } })
   works[1] = { publicationId, ...unsent }
+  // Another window has prepared it from its slides, and sent it.
+  room.store.put('publication', { ...room.store.get('publication', id), ...shortAlone, id: 'beside' })
+  works[2] = { publicationId: 'beside', status: 'queued' }
+  await expect(sendAnew()).rejects.toMatchObject({ details: { publicationId: 'beside' } })
   const corrected = { ...room.store.get('publication', id), ...shortAlone, id: 'corrected' }
   room.store.put('publication', { ...corrected, startedAt: new Date(Date.now() + 1000).toISOString() })
   works[2] = { publicationId: 'corrected', status: 'published' }

@@ -159,10 +159,11 @@ export function createRepublish({ data, publications, video, preparations }: Pub
       other.status === 'ready'
         ? !other.trashedAt && !isOvertaken(deliveries, other, social)
         : ['scheduled', 'preparing', 'publishing'].includes(other.status) || isShortUnsent(other)
-    /** Somebody else goes on with another attempt that had failed: both would bring the same Short. */
+    /** Somebody else goes on with another attempt that had failed, or sends it anew: both would bring the same Short. */
     const bringsTheSame = (other: StoredPublication) =>
       channels.includes('youtube') &&
-      Boolean(other.republishOf && other.draftId) &&
+      Boolean(other.draftId) &&
+      other.id !== source.id &&
       other.youtubeEnabled === true &&
       other.draftId === source.draftId &&
       isSameShort(other, source) &&
@@ -174,7 +175,7 @@ export function createRepublish({ data, publications, video, preparations }: Pub
           (other.republishOf === source.id || bringsTheSame(other)) &&
           belongsToWorkspace(other, workspaceId) &&
           overlaps(other) &&
-          (isOpen(other) || hasVideoWork(other)),
+          ((Boolean(other.republishOf) && isOpen(other)) || hasVideoWork(other)),
       )
     if (running) {
       throw new AppError(

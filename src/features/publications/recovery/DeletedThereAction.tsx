@@ -48,12 +48,7 @@ export function DeletedThereAction({
     setBusy(false)
   }
   return (
-    <Button
-      look={step === 'found' ? 'plain' : 'neutral'}
-      size="compact"
-      busy={busy}
-      onClick={unlessDoubled(() => void report())}
-    >
+    <Button look="plain" size="compact" busy={busy} onClick={unlessDoubled(() => void report())}>
       {t(step === 'found' ? 'Dort zu finden' : 'Dort gelöscht')}
     </Button>
   )
