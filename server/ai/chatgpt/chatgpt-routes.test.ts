@@ -66,6 +66,7 @@ test('a signed-in plan answers the routes of the service, and nobody reads along
     appServer: [
       { answer: JSON.stringify({ hook: note, variety: note, brand: note, summary: 'Good.' }), delayMs: 500 },
       { error: 'usage limit' },
+      { answer: 'Sure!' },
     ],
   })
   await ask({ action: 'login' })
@@ -83,6 +84,8 @@ test('a signed-in plan answers the routes of the service, and nobody reads along
     code: 'CHATGPT_PLAN_LIMIT',
     recovery: 'wait',
   })
+  // Only a slideshow in the making is kept.
+  expect((await review()).body.error).toBe('ChatGPT lieferte keine gültige Antwort. Versuche es noch einmal.')
   assert.ok(!service.output().includes('Moonmilk'))
 })
 

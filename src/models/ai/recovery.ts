@@ -48,10 +48,13 @@ export function recoveryOf(error: unknown): Recovery | null {
   return error instanceof AppError ? recoveryIn(error.details) : null
 }
 
-/** Errors of an AI speak to whoever waits for a slideshow in the making. Nothing else can be continued. */
+/** Errors of an AI speak to whoever waits for a slideshow in the making. Nothing else is kept, or can be continued. */
 export function withoutContinuing(message: string): string {
-  const end = / (?:Bitte die Erstellung fortsetzen|Setze die Erstellung fort)\.$/
-  return message.replace(end, ' Versuche es noch einmal.')
+  const end =
+    / (?:Bitte die Erstellung fortsetzen|Setze die Erstellung fort|Dein Auftrag bleibt gespeichert)\.$/
+  return message
+    .replace(end, ' Versuche es noch einmal.')
+    .replace(/ Bitte kurz warten und fortsetzen\.$/, ' Versuche es gleich noch einmal.')
 }
 
 interface Failure {
