@@ -42,8 +42,8 @@ const outcomes: [name: string, treatment: Partial<FakeTikTok['treatment']>, proo
     { signal: 'verified-post', verification: { source: 'tiktok-studio-row' } },
   ],
   [
-    'a page that takes no text yet, and asks whether to turn on something else',
-    { takesTextAfterMs: 1500, isNewAccount: true },
+    'a page that takes no text yet, has a counter that never moves, and asks whether to turn on something else',
+    { takesTextAfterMs: 1500, hasIdleCounter: true, isNewAccount: true },
     { signal: 'verified-post' },
   ],
   [

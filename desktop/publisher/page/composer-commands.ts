@@ -103,12 +103,11 @@ const noCaption = /^0 ?\/ ?(?:4[.,]?000|2[.,]?200)$/
 const noTitle = /^0 ?\/ ?90$/
 
 /** Text typed too early can stand in a field without its page ever taking it: the post would go out without. */
-function textTaken(field: Element): string {
+function isCountedEmpty(field: Element): boolean {
   const nothing = isInput(field) ? noTitle : noCaption
-  const hasNothing = bodyText()
+  return bodyText()
     .split('\n')
     .some((line) => nothing.test(line.trim()))
-  return hasNothing ? '' : textIn(field)
 }
 
 const switchSelector = '[role="switch"],input[type="checkbox"]'
@@ -388,7 +387,11 @@ export const composerCommands = {
       field.scrollIntoView({ block: 'center' })
       field.focus()
     }
-    return { value: textTaken(field), maxLength: (isInput(field) && field.maxLength) || null }
+    return {
+      value: textIn(field),
+      isCountedEmpty: isCountedEmpty(field),
+      maxLength: (isInput(field) && field.maxLength) || null,
+    }
   },
 
   'field-focus'({ selector }) {

@@ -27,6 +27,8 @@ export interface PagePoint {
 export interface FieldAnswer {
   value: string
   /** Null or negative without a limit. */
+  /** A counter on the page says that it has no text. */
+  isCountedEmpty: boolean
   maxLength: number | null
 }
 

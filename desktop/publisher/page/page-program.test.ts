@@ -72,11 +72,11 @@ const answers: [name: string, html: string, command: keyof PageCommands, request
       { clicked: false, count: 0 },
     ],
     [
-      'a caption of which the page has counted nothing is not there yet',
+      'a caption that its page has not taken yet is counted empty',
       '<div contenteditable="true">Tea</div><p>0/2,200</p>',
       'field',
       { selector: 'div' },
-      { value: '' },
+      { value: 'Tea', isCountedEmpty: true },
     ],
     [
       'counters that disagree count nothing',

@@ -35,6 +35,8 @@ export interface TikTokTreatment {
   isSilent: boolean
   /** Text that is typed sooner after the upload stands in its field, and is no part of the post. */
   takesTextAfterMs: number
+  /** A counter says "0/4000" whatever is typed. */
+  hasIdleCounter: boolean
   /** Wants to know about content checks first, and whether the AI label is meant. */
   isNewAccount: boolean
 }
@@ -65,6 +67,7 @@ export function createTikTok(): FakeTikTok {
     isSilent: false,
     picker: 'plain',
     takesTextAfterMs: 0,
+    hasIdleCounter: false,
     isNewAccount: false,
   }
 
@@ -147,6 +150,7 @@ ${treatment.hasLatePicture ? '<img alt="" src="/late.png">' : ''}
     <div id="title-count">0/90</div>
     <div id="caption" contenteditable="true" style="min-height: 60px; white-space: pre-wrap"></div>
     <div id="caption-count">0/4000</div>
+    ${treatment.hasIdleCounter ? '<div>0/4000</div>' : ''}
   </div>
   <section id="sound"><button id="add-sound">Add sound</button></section>
   <span id="more">Show more</span>
