@@ -26,9 +26,9 @@ export interface PagePoint {
 
 export interface FieldAnswer {
   value: string
-  /** Null or negative without a limit. */
   /** A counter on the page says that it has no text. */
   isCountedEmpty: boolean
+  /** Null or negative without a limit. */
   maxLength: number | null
 }
 
