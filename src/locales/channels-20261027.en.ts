@@ -12,6 +12,8 @@ export default {
   'TikTok hat den Beitrag vielleicht angenommen, aber nicht bestätigt. Sieh in deinem Profil nach; nicht erneut senden.': "TikTok may have accepted the post but didn't confirm it. Look at your profile; don't send it again.",
   'TikTok möchte eine neue Anmeldung oder eine Sicherheitsprüfung. Verbinde das Konto neu und starte TikTok dann einzeln.': 'TikTok wants a new sign-in or a security check. Reconnect the account, then start TikTok separately.',
   'Im TikTok-Fenster ist nicht das gewählte Konto angemeldet. Verbinde das richtige Konto neu.': "The account signed in to the TikTok window isn't the selected one. Reconnect the right account.",
+  'TikTok hat keinen passenden Sound angeboten. Setze TikTok einzeln fort und wähle den Sound dann im TikTok-Fenster.': "TikTok didn't offer a suitable sound. Continue TikTok separately, then pick the sound in the TikTok window.",
+  // As it stands in posts that stopped earlier
   'TikTok hat keinen passenden Sound angeboten. Wähle einen Sound und starte TikTok dann einzeln.': "TikTok didn't offer a suitable sound. Pick a sound, then start TikTok separately.",
   'TikTok zeigt für dieses Konto keinen KI-Schalter. Es wurde nichts gesendet. Exportiere die Slides und poste sie in der TikTok-App.': 'TikTok shows no AI switch for this account. Nothing was sent. Export the slides and post them in the TikTok app.',
   'TikTok hat keinen Foto-Upload gezeigt; im Browser haben ihn noch nicht alle Konten. Es wurde nichts gesendet. Exportiere die Slides und poste sie in der TikTok-App.': 'TikTok showed no photo upload; not every account has it in the browser yet. Nothing was sent. Export the slides and post them in the TikTok app.',

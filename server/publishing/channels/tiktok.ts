@@ -45,7 +45,9 @@ const errors: readonly ErrorEntry[] = [
     code: 'no-sound',
     kind: 'fix-content',
     match: /Sound|Musiktitel|Originalmusik|Musikauswahl/i,
-    message: 'TikTok hat keinen passenden Sound angeboten. Wähle einen Sound und starte TikTok dann einzeln.',
+    // Its window has a place for the sound only while the post is being prepared there.
+    message:
+      'TikTok hat keinen passenden Sound angeboten. Setze TikTok einzeln fort und wähle den Sound dann im TikTok-Fenster.',
   },
   {
     code: 'ai-switch',
