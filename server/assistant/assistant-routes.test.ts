@@ -303,6 +303,14 @@ test('a rewrite returns each wanted slide once, with what was written for it, an
   expect(asked[0]).toMatchObject({ only: [2, 3, 4], brand: 'Acme', language: 'de', workspaceId: 'main' })
 })
 
+test('a long text is translated to its end', async () => {
+  const translated = `First boil ${'one more egg, '.repeat(8)}then peel them all`
+  model = () => ({ slides: [{ slide: 1, title: 'Eggs', body: translated }] })
+  const slides = [{ title: 'Eier', body: `Koche zuerst ${'noch ein Ei, '.repeat(8)}dann schäle sie alle` }]
+  const { body } = await service.ask('/api/agent/rewrite', { slides, instruction: 'Auf Englisch' })
+  expect(body.slides).toEqual([{ slide: 1, title: 'Eggs', body: translated }])
+})
+
 test.each([
   ['a b c', 5, 'a b c'],
   ['Eins zwei drei vier. Fünf sechs sieben', 6, 'Eins zwei drei vier.'],

@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { refreshAiSetup } from '../../../clients/ai-setup.ts'
-import { automationDefaults } from '../../../clients/automations-client.ts'
+import { type AutomationInput, automationDefaults } from '../../../clients/automations-client.ts'
 import { OPEN_SETUP_EVENT } from '../../../clients/setup-marks.ts'
 import { AutomationEditor } from './AutomationEditor.tsx'
 
@@ -10,28 +10,40 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-test('whoever still needs an AI connects it from the editor, and loses nothing that they typed', async () => {
+async function openEditor(change: Partial<AutomationInput> = {}) {
   const setup = { preferences: { textProvider: 'openai', imageProvider: 'openai' } }
   vi.stubGlobal('fetch', async (address: string) =>
     Response.json(String(address).includes('ai/providers') ? setup : { configured: {}, statuses: {} }),
   )
   await refreshAiSetup()
-  const initial = automationDefaults({
+  const defaults = automationDefaults({
     workspace: {},
     timezone: 'UTC',
     templateId: 'money-habits',
     locale: 'de',
   })
+  const initial = { ...defaults, ...change }
   const onClose = vi.fn()
   const none = { collections: [], formats: [], rhythms: [], nextTopic: null, automationId: null }
   const unused = { onSaved() {}, onRhythmSaved() {}, onEditTimes() {}, onOpenDraft() {} }
   const reads = { readState: async () => null, reloadCollections: async () => {} }
   await render(<AutomationEditor {...none} {...unused} {...reads} initial={initial} onClose={onClose} />)
   await page.getByRole('textbox', { name: 'Deine Themen' }).fill('Kaffee')
+  return { onClose }
+}
+
+test('whoever still needs an AI connects it from the editor, and loses nothing that they typed', async () => {
+  const { onClose } = await openEditor()
   await page.getByRole('button', { name: /Prüfen/ }).click()
   const opened = vi.fn()
   addEventListener(OPEN_SETUP_EVENT, opened, { once: true })
   await page.getByRole('button', { name: 'KI-Einrichtung öffnen' }).click()
   expect(opened.mock.lastCall?.[0].detail).toEqual({ step: 'ai' })
   expect(onClose).not.toHaveBeenCalled()
+})
+
+test('whoever chooses AI images reads that their key is billed for them', async () => {
+  await openEditor({ images: 'ai', look: { templateIds: [], formatIds: [] } })
+  await page.getByRole('button', { name: /Look/ }).click()
+  await expect.element(page.getByText(/Dein Key rechnet pro Nutzung ab/)).toBeVisible()
 })

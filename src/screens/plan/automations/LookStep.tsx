@@ -1,6 +1,7 @@
 import './LookStep.css'
 import { Minus, Plus, TriangleAlert, Upload } from 'lucide'
 import { type JSX, useRef, useState } from 'react'
+import { aiBilling, useAiSetup } from '../../../clients/ai-setup.ts'
 import { type AutomationInput, closingIn } from '../../../clients/automations-client.ts'
 import { useBrandContentLanguage } from '../../../clients/brand-content-language.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
@@ -83,6 +84,7 @@ export function LookStep({ editor, formats, collections, reloadCollections }: Lo
     ...look.templateIds.map((id) => ({ kind: 'starter', id }) as const),
   ]
   const mayAddPhotos = mayAsk('collections')
+  const isBilled = aiBilling(useAiSetup(), { images: true }) === 'key'
   const source = mayAddPhotos || READY_SOURCES.includes(editor.source) ? editor.source : 'collections'
   const openCollection = collections.find(({ id }) => id === openId)
   const link = (id: string, role: CollectionRole = 'all') => change(linked(value, id, role))
@@ -152,7 +154,10 @@ export function LookStep({ editor, formats, collections, reloadCollections }: Lo
       />
       {images === 'ai' && templates.length === 0 && (
         <>
-          <p>{t('Zu jeder Slide entsteht ein passendes Bild. Das dauert länger als Fotos.')}</p>
+          <p>
+            {t('Zu jeder Slide entsteht ein passendes Bild. Das dauert länger als Fotos.')}{' '}
+            {isBilled && t('Dein Key rechnet pro Nutzung ab.')}
+          </p>
           <LookChooser
             value={creatorOptions}
             language={value.language}
