@@ -4,7 +4,7 @@ import { GALLERY } from './packed-gallery.ts'
 
 /** What the page asks for before the rest is there. */
 const early = withTheirImports(
-  ['load-english', 'early-answers', 'desktop-bridge', 'opening-address'].map(
+  ['older-phones', 'load-english', 'early-answers', 'desktop-bridge', 'opening-address'].map(
     (name) => `${root}src/clients/${name}.ts`,
   ),
 )

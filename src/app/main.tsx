@@ -1,3 +1,4 @@
+import '../clients/older-phones.ts'
 import '../clients/opening-address.ts'
 import { desktopBridge } from '../clients/desktop-bridge.ts'
 import { askEarly } from '../clients/early-answers.ts'

@@ -258,6 +258,59 @@ test('what a press opens in the tools of a slide is in sight, below the tips for
   expect(await placeOf()).toBe(place)
 })
 
+test('an iPhone whose system is some years old shows the start page, and words are written on a slide', async () => {
+  const profile = await newProfile(PHONE_SCREEN)
+  // Newer than iOS 16.4, some also than 26.1.
+  await profile.addInitScript(() => {
+    const iterated = 'map filter take drop flatMap reduce toArray forEach some every find'
+    const united = 'union intersection difference symmetricDifference isSubsetOf isSupersetOf isDisjointFrom'
+    const missing: [object, string][] = [
+      [window, 'requestIdleCallback navigation scheduler'],
+      [Promise, 'withResolvers try'],
+      [Object, 'groupBy'],
+      [Map, 'groupBy'],
+      [Array, 'fromAsync'],
+      [RegExp, 'escape'],
+      [URL, 'parse canParse'],
+      [AbortSignal, 'any'],
+      [Response, 'json'],
+      [Response.prototype, 'bytes'],
+      [Blob.prototype, 'bytes'],
+      [Set.prototype, united],
+      [Object.getPrototypeOf(Object.getPrototypeOf([].values())), iterated],
+      [Element.prototype, 'checkVisibility moveBefore'],
+      [HTMLElement.prototype, 'showPopover hidePopover togglePopover'],
+      [Document.prototype, 'caretPositionFromPoint startViewTransition'],
+      [CanvasRenderingContext2D.prototype, 'reset filter'],
+      [OffscreenCanvasRenderingContext2D.prototype, 'reset filter'],
+    ]
+    for (const [owner, names] of missing) {
+      for (const name of names.split(' ')) Reflect.deleteProperty(owner, name)
+    }
+  })
+  const design = { background: '#2f6f8a', ink: '#ffffff', layout: 'centered' }
+  const slides = [{ title: 'Tea for one', body: '', design }]
+  const draft = { title: 'Tea at home', brand: 'Loma', slides }
+  const { id } = (await service.request('/api/drafts', { body: draft })).body
+  const { url } = await pairPhone(profile, service)
+  const { page: phone, complaints } = await openPage(`${url}/#workspace`, {
+    ...PHONE_SCREEN.viewport,
+    profile,
+  })
+  await phone.getByRole('button', { name: 'Open draft: Tea at home' }).click()
+  const heading = phone.locator('[data-sel-id="title"]')
+  await heading.tap()
+  await phone.getByRole('textbox', { name: 'Heading' }).waitFor()
+  await heading.dblclick()
+  await heading.getByRole('textbox').waitFor()
+  await phone.keyboard.press('ControlOrMeta+A')
+  await phone.keyboard.type('Tea for two')
+  await phone.getByRole('button', { name: 'Back', exact: true }).click()
+  await phone.getByRole('button', { name: 'Open draft: Tea at home' }).waitFor()
+  expect((await service.request(`/api/drafts/${id}`)).body.slides[0].title).toBe('Tea for two')
+  expect(complaints).toEqual([])
+})
+
 test('an automation is changed on the phone, which offers it no photos that only the computer may keep', async () => {
   const { body: collection } = await service.request('/api/collections', { body: { name: 'My tea' } })
   const { body: photo } = await service.request('/api/vault', {
