@@ -1,10 +1,10 @@
 import type { IconNode } from 'lucide'
 
-/** The page's text colours in both looks: a picture can't read its variables, but it knows its colour scheme. */
-const COLORS = {
-  text: { dark: '#f2f2f2', light: '#171717' },
-  'text-3': { dark: '#909090', light: '#606060' },
-}
+/**
+ * The page's text colours: a picture can't read its variables. Nor does it know the page's colour scheme everywhere:
+ * Safari tells it the phone's, and a light phone would get dark marks on dark ground.
+ */
+const COLORS = { text: '#f2f2f2', 'text-3': '#909090' }
 
 /** The shapes of an icon as they stand in an SVG file. */
 export function shapesOf(icon: IconNode): string {
@@ -21,10 +21,8 @@ export function shapesOf(icon: IconNode): string {
  * itself on every card, and costs a multiple. Its shapes take the colour as `currentColor`.
  */
 export function svgPicture(shapes: string, color: keyof typeof COLORS, { width = 24 } = {}): string {
-  const { dark, light } = COLORS[color]
-  const style = `svg{color:${dark}}@media(prefers-color-scheme:light){svg{color:${light}}}`
   const size = `width="${width}" height="24" viewBox="0 0 ${width} 24"`
-  const svg = `<svg xmlns="http://www.w3.org/2000/svg" ${size}><style>${style}</style>${shapes}</svg>`
+  const svg = `<svg xmlns="http://www.w3.org/2000/svg" ${size} color="${COLORS[color]}">${shapes}</svg>`
   return `url("data:image/svg+xml,${encodeURIComponent(svg)}")`
 }
 
