@@ -12,6 +12,8 @@ provideHyphenation(loadHyphenationPatterns)
 
 const declared = new Map<string, FontFace>()
 const listeners = new Set<() => void>()
+/** By then, a browser that tells of loaded fonts has done so. */
+const UNTOLD_AFTER_MS = 50
 let revision = 0
 let watching = false
 
@@ -19,6 +21,15 @@ function fontsLoaded(): void {
   forgetFits()
   revision++
   for (const listener of listeners) listener()
+}
+
+/** Before 26.2, Safari never says that fonts have finished loading. Each face does. */
+function followFace({ loaded }: FontFace): void {
+  const tell = () => {
+    const known = revision
+    setTimeout(() => revision === known && fontsLoaded(), UNTOLD_AFTER_MS)
+  }
+  loaded.then(tell, () => {})
 }
 
 function isPageContext(ctx: MeasureContext): boolean {
@@ -53,6 +64,7 @@ function declareFace(family: string, weight: number, source: string): void {
   if (known) document.fonts.delete(known)
   const face = new FontFace(family, `url("${source}")`, { weight: String(weight) })
   document.fonts.add(face)
+  followFace(face)
   declared.set(key, face)
 }
 
