@@ -309,6 +309,15 @@ test('a long text is translated to its end', async () => {
   const slides = [{ title: 'Eier', body: `Koche zuerst ${'noch ein Ei, '.repeat(8)}dann schäle sie alle` }]
   const { body } = await service.ask('/api/agent/rewrite', { slides, instruction: 'Auf Englisch' })
   expect(body.slides).toEqual([{ slide: 1, title: 'Eggs', body: translated }])
+  // As much as a slide holds, in whole words.
+  const long = { slide: 1, title: 'Frühstücksei '.repeat(20).trim(), body: 'Frühstücksei '.repeat(60).trim() }
+  model = () => ({ slides: [long] })
+  const { body: again } = await service.ask('/api/agent/rewrite', {
+    slides: [long],
+    instruction: 'Auf Deutsch',
+  })
+  expect(again.slides[0].title).toBe('Frühstücksei '.repeat(11).trim())
+  expect(again.slides[0].body).toBe('Frühstücksei '.repeat(46).trim())
 })
 
 test.each([

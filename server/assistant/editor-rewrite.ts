@@ -5,6 +5,7 @@ import type {
 } from '../../src/models/ai/structured-task.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { type JsonRecord, listOf, recordOf, recordsOf } from '../../src/models/core/json.ts'
+import { SLIDE_TEXT_LENGTH } from '../../src/models/slide/stored-slide.ts'
 import { remadeSlideWords } from '../../src/models/slide/text-budget.ts'
 import { answersOffline, clip, withoutBold } from './assistant-input.ts'
 import { strictObject } from './assistant-prompt.ts'
@@ -114,9 +115,9 @@ export function validateAgentRewrite(
     rewritten.push({
       slide,
       ...(isText(title) && {
-        title: cut(withoutBold(clip(title, 300)), slide === 1 ? 12 : 10, before?.title),
+        title: cut(withoutBold(clip(title, 300)), 'title', slide === 1 ? 12 : 10, before?.title),
       }),
-      ...(isText(body) && { body: cut(withoutBold(clip(body, 600)), 20, before?.body) }),
+      ...(isText(body) && { body: cut(withoutBold(clip(body, 1200)), 'body', 20, before?.body) }),
     })
   }
   if (rewritten.length === 0) {
@@ -127,10 +128,16 @@ export function validateAgentRewrite(
   return { slides: rewritten }
 }
 
-/** What was longer before may stay so: the translation of a long text would end in the middle. */
-function cut(text: string, most: number, before = ''): string {
+/**
+ * What was longer before may stay so: the translation of a long text would end in the middle. A slide holds only so
+ * many characters, and would cut within a word.
+ */
+function cut(text: string, role: 'title' | 'body', most: number, before = ''): string {
   const { length } = before.trim().split(/\s+/)
-  return limitWords(text, length > most ? remadeSlideWords(length) : most)
+  const words = length > most ? remadeSlideWords(length) : most
+  const room = SLIDE_TEXT_LENGTH[role]
+  const fitting = text.length > room ? text.slice(0, room + 1).split(/\s+/).length - 1 : words
+  return limitWords(text, Math.max(1, Math.min(words, fitting))).slice(0, room)
 }
 
 /** At most so many words, up to the end of a sentence where that leaves at least half of them. */

@@ -51,7 +51,10 @@ function isFontReady(weight: number | string, family: string): boolean {
 function watchFonts(): void {
   if (watching || typeof document === 'undefined' || !document.fonts) return
   watching = true
-  document.fonts.addEventListener('loadingdone', fontsLoaded)
+  document.fonts.addEventListener('loadingdone', ({ fontfaces }) => {
+    // Told of a failure, pictures would be drawn anew and ask for the same file again, without end. Safari names none.
+    if (fontfaces?.length !== 0) fontsLoaded()
+  })
   // Long words then break at other places.
   onHyphenationLoad(fontsLoaded)
   rememberFits({ covers: isPageContext, isFontReady })

@@ -10,10 +10,10 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-async function openEditor(change: Partial<AutomationInput> = {}) {
+async function openEditor(change: Partial<AutomationInput> = {}, configured: Record<string, boolean> = {}) {
   const setup = { preferences: { textProvider: 'openai', imageProvider: 'openai' } }
   vi.stubGlobal('fetch', async (address: string) =>
-    Response.json(String(address).includes('ai/providers') ? setup : { configured: {}, statuses: {} }),
+    Response.json(String(address).includes('ai/providers') ? setup : { configured, statuses: {} }),
   )
   await refreshAiSetup()
   const defaults = automationDefaults({
@@ -42,8 +42,13 @@ test('whoever still needs an AI connects it from the editor, and loses nothing t
   expect(onClose).not.toHaveBeenCalled()
 })
 
-test('whoever chooses AI images reads that their key is billed for them', async () => {
-  await openEditor({ images: 'ai', look: { templateIds: [], formatIds: [] } })
-  await page.getByRole('button', { name: /Look/ }).click()
-  await expect.element(page.getByText(/Dein Key rechnet pro Nutzung ab/)).toBeVisible()
-})
+test.each([true, false])(
+  'AI images are said to be billed to a key where there is one: %s',
+  async (openai) => {
+    await openEditor({ images: 'ai', look: { templateIds: [], formatIds: [] } }, { openai })
+    await page.getByRole('button', { name: /Look/ }).click()
+    const line = page.getByText(/Das dauert länger als Fotos/)
+    await expect.element(line).toBeVisible()
+    expect(line.element().textContent.includes('Dein Key rechnet pro Nutzung ab.')).toBe(openai)
+  },
+)

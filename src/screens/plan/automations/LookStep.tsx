@@ -1,7 +1,7 @@
 import './LookStep.css'
 import { Minus, Plus, TriangleAlert, Upload } from 'lucide'
 import { type JSX, useRef, useState } from 'react'
-import { aiBilling, useAiSetup } from '../../../clients/ai-setup.ts'
+import { aiBilling, aiKeyStatus, useAiSetup } from '../../../clients/ai-setup.ts'
 import { type AutomationInput, closingIn } from '../../../clients/automations-client.ts'
 import { useBrandContentLanguage } from '../../../clients/brand-content-language.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
@@ -84,7 +84,9 @@ export function LookStep({ editor, formats, collections, reloadCollections }: Lo
     ...look.templateIds.map((id) => ({ kind: 'starter', id }) as const),
   ]
   const mayAddPhotos = mayAsk('collections')
-  const isBilled = aiBilling(useAiSetup(), { images: true }) === 'key'
+  const setup = useAiSetup()
+  const hasAi = setup.catalog && aiKeyStatus(setup, { images: true }) !== 'missing'
+  const isBilled = hasAi && aiBilling(setup, { images: true }) === 'key'
   const source = mayAddPhotos || READY_SOURCES.includes(editor.source) ? editor.source : 'collections'
   const openCollection = collections.find(({ id }) => id === openId)
   const link = (id: string, role: CollectionRole = 'all') => change(linked(value, id, role))
