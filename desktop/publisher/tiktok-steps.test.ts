@@ -42,7 +42,7 @@ const outcomes: [name: string, treatment: Partial<FakeTikTok['treatment']>, proo
     { signal: 'verified-post', verification: { source: 'tiktok-studio-row' } },
   ],
   [
-    'a page that takes no text yet, has a counter that never moves, and asks whether to turn on something else',
+    'a page that takes no text yet, has another counter that never moves, and asks whether to turn on something else',
     { takesTextAfterMs: 1500, hasIdleCounter: true, isNewAccount: true },
     { signal: 'verified-post' },
   ],
@@ -59,6 +59,11 @@ for (const [name, treatment, proof] of outcomes) {
     expect(room.tiktok.posts).toHaveLength(1)
   }, 60_000)
 }
+test('a page that never takes the texts gets no post without them', async () => {
+  room.tiktok.treatment.takesTextAfterMs = 60_000
+  await expect(post().receipt).rejects.toThrow('Die Beschriftung stimmt nach zwei Einfügeversuchen nicht')
+  expect(room.tiktok.posts).toEqual([])
+}, 60_000)
 test('a test run goes all the way to the last button and leaves it alone', async () => {
   vi.stubEnv('RADAREZ_PUBLISH_DRY_RUN', '1')
   const { receipt, phases } = post()

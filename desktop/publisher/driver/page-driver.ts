@@ -126,8 +126,7 @@ export function makeDriver(view: WebContentsView, platform: AccountPlatform): Pa
       await input.insertText(value)
       // Leaving the field has the platform take its text.
       await input.press({ key: 'Tab', code: 9 })
-      // The counter may be another field's, or never move: typing once more is all that it can ask for.
-      if (await readsBack(selector, value, { mayCountEmpty: attempt > 0 })) return
+      if (await readsBack(selector, value)) return
     }
     const actual = await page('field', { selector }).catch(() => null)
     const summaries = JSON.stringify({ expected: summaryOf(value), actual: summaryOf(actual?.value ?? '') })
@@ -135,16 +134,11 @@ export function makeDriver(view: WebContentsView, platform: AccountPlatform): Pa
   }
 
   /** Twice in a row: editors change their text once more after it was typed. */
-  async function readsBack(
-    selector: string,
-    value: string,
-    { mayCountEmpty }: { mayCountEmpty: boolean },
-  ): Promise<boolean> {
+  async function readsBack(selector: string, value: string): Promise<boolean> {
     let equal = 0
     const read = async () => {
       const field = await page('field', { selector })
-      const isThere = field && sameField(field.value, value) && (mayCountEmpty || !field.isCountedEmpty)
-      equal = isThere ? equal + 1 : 0
+      equal = field && sameField(field.value, value) ? equal + 1 : 0
       return equal
     }
     return until(read, (times) => times >= 2, NOT_READ_BACK, TEXT_TAKEN_MS).then(

@@ -98,16 +98,21 @@ const isInput = (element: Element): element is HTMLInputElement | HTMLTextAreaEl
   element.matches('input, textarea')
 const textIn = (field: Element) => (isInput(field) ? field.value : renderedText(field))
 
-// How TikTok and Instagram count a caption, and TikTok a title, of which they have nothing.
-const noCaption = /^0 ?\/ ?(?:4[.,]?000|2[.,]?200)$/
-const noTitle = /^0 ?\/ ?90$/
+// How TikTok and Instagram count a caption, and TikTok a title.
+const captionCount = /^(\d[\d.,]*) ?\/ ?(?:4[.,]?000|2[.,]?200)$/
+const titleCount = /^(\d+) ?\/ ?90$/
 
-/** Text typed too early can stand in a field without its page ever taking it: the post would go out without. */
-function isCountedEmpty(field: Element): boolean {
-  const nothing = isInput(field) ? noTitle : noCaption
-  return bodyText()
+/**
+ * Text typed too early can stand in a field without its page ever taking it: the post would go out without. Another
+ * field may have such a counter, too, so one that has moved is enough.
+ */
+function textTaken(field: Element): string {
+  const counter = isInput(field) ? titleCount : captionCount
+  const counts = bodyText()
     .split('\n')
-    .some((line) => nothing.test(line.trim()))
+    .flatMap((line) => counter.exec(line.trim())?.[1] ?? [])
+  const hasNothing = counts.length > 0 && counts.every((count) => count === '0')
+  return hasNothing ? '' : textIn(field)
 }
 
 const switchSelector = '[role="switch"],input[type="checkbox"]'
@@ -387,11 +392,7 @@ export const composerCommands = {
       field.scrollIntoView({ block: 'center' })
       field.focus()
     }
-    return {
-      value: textIn(field),
-      isCountedEmpty: isCountedEmpty(field),
-      maxLength: (isInput(field) && field.maxLength) || null,
-    }
+    return { value: textTaken(field), maxLength: (isInput(field) && field.maxLength) || null }
   },
 
   'field-focus'({ selector }) {

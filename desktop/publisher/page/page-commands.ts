@@ -26,8 +26,6 @@ export interface PagePoint {
 
 export interface FieldAnswer {
   value: string
-  /** A counter on the page says that it has no text. */
-  isCountedEmpty: boolean
   /** Null or negative without a limit. */
   maxLength: number | null
 }

@@ -72,11 +72,18 @@ const answers: [name: string, html: string, command: keyof PageCommands, request
       { clicked: false, count: 0 },
     ],
     [
-      'a caption that its page has not taken yet is counted empty',
+      'a caption of which the page has counted nothing is not there yet',
       '<div contenteditable="true">Tea</div><p>0/2,200</p>',
       'field',
       { selector: 'div' },
-      { value: 'Tea', isCountedEmpty: true },
+      { value: '' },
+    ],
+    [
+      "a caption that its page has counted is there, whatever another field's counter says",
+      '<div contenteditable="true">Tea</div><p>3/2,200</p><p>0/2,200</p>',
+      'field',
+      { selector: 'div' },
+      { value: 'Tea' },
     ],
     [
       'counters that disagree count nothing',
