@@ -163,7 +163,7 @@ export function createRepublish({ data, publications, video, preparations }: Pub
     const bringsTheSame = (other: StoredPublication) =>
       channels.includes('youtube') &&
       Boolean(other.draftId) &&
-      other.id !== source.id &&
+      (other.id !== source.id || Boolean(other.republishOf)) &&
       other.youtubeEnabled === true &&
       other.draftId === source.draftId &&
       isSameShort(other, source) &&
