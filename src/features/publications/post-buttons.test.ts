@@ -161,7 +161,9 @@ const choices = {
   /** The desktop program has read the post that its owner named. */
   async link({ id, fingerprint, startedAt, accountTargets }: ListedPublication) {
     const { profileId, expectedHandle: account } = accountTargets!.tiktok!
-    const number = BigInt(Math.ceil(Date.parse(startedAt!) / 1000)) << 32n
+    const second = BigInt(Math.ceil(Date.parse(startedAt!) / 1000))
+    // Two posts of the same second are still two.
+    const number = (second << 32n) + BigInt(Number.parseInt(id.slice(0, 6), 16))
     const url = `https://www.tiktok.com/@${account}/photo/${number}`
     const verification = { source: 'linked-post-readback', accountMatched: true, captionMatched: true }
     const proof = { confirmed: true, contentMatched: true, signal: 'verified-post', verification }
