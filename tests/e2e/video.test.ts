@@ -472,6 +472,9 @@ test('the desktop program hears that a video is being made, which would end with
   const next = await page.context().newPage()
   await page.close()
   await next.goto(service.url)
-  await openStudio(next, /Feierabend/)
-  await next.getByText('Der Export wurde unterbrochen.').waitFor()
+  // It goes by itself, perhaps before the studio is ready.
+  await Promise.all([
+    next.getByText('Der Export wurde unterbrochen.').waitFor(),
+    openStudio(next, /Feierabend/),
+  ])
 })
