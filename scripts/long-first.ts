@@ -70,16 +70,6 @@ const longest = [
   'tests/e2e/home.test.ts',
 ]
 
-/** All tests in threads lie in one process, which reads their modules for them: many at once would wait for it. */
-function spreadThreads(files: TestFiles): TestFiles {
-  const placed = [files.filter(isInThread), files.filter((file) => !isInThread(file))].flatMap((kind) =>
-    kind.map((file, index) => ({ file, place: (index + 0.5) / kind.length })),
-  )
-  return placed.toSorted((one, other) => one.place - other.place).map(({ file }) => file)
-}
-
-const isInThread = ({ project }: TestFiles[number]) => project.config.pool === 'threads'
-
 /** Begins with the longest test files, so that none of them still runs when all others are done. */
 export default class LongFirst extends BaseSequencer {
   override async sort(files: TestFiles): Promise<TestFiles> {
@@ -87,6 +77,6 @@ export default class LongFirst extends BaseSequencer {
       const found = longest.findIndex((path) => moduleId.endsWith(`/${path}`))
       return found < 0 ? longest.length : found
     }
-    return spreadThreads(await super.sort(files)).toSorted((one, other) => place(one) - place(other))
+    return (await super.sort(files)).toSorted((one, other) => place(one) - place(other))
   }
 }
