@@ -265,7 +265,10 @@ export async function startApiPlatforms() {
         const [access, refresh] = [`pin-${pinterest.count}`, `renew-${pinterest.count}`]
         logins.pinterest.add(access).add(refresh)
         const { scope } = pinterest
-        return { body: { access_token: access, refresh_token: refresh, expires_in: 3600, scope } }
+        // As for an app from before September 2025.
+        const lasts = isRenewal || form.get('continuous_refresh') === 'true'
+        const body = { access_token: access, expires_in: 3600, ...(lasts && { refresh_token: refresh }) }
+        return { body: { ...body, ...(scope && { scope }) } }
       },
     ],
     [

@@ -76,9 +76,11 @@ test('on another computer, whose keychain lacks the sign-in, the channel asks fo
 test('an own Pinterest app is connected, keeps its board and needs no typing the next time', async () => {
   await signIn()
   connections.setBoard({ workspaceId: 'main', boardId: '5', boardName: 'Herbst' })
+  // All that was asked for is granted, unsaid.
+  platforms.state.pinterest.scope = ''
   const again = await begin({})
   await comeBack(again, { code: 'ok' })
-  await ended(again.id)
+  expect(await ended(again.id)).toMatchObject({ status: 'connected' })
   expect(pinterest()).toMatchObject({
     status: 'connected',
     accountId: '77',

@@ -212,12 +212,13 @@ export function createApiChannelConnections({
     code: string,
   ): Promise<{ missingScopes: string[]; scopes: string[] } | null> {
     const adapter = adapterOf(channel)
-    const grant = { grant_type: 'authorization_code', code, redirect_uri: redirectUri }
+    const grant = { grant_type: 'authorization_code', code, redirect_uri: redirectUri, ...oauth.wishes }
     const soon = { fetchImpl: answeredSoon() }
     const answer = await requestToken(oauth, { channel, app, grant, ...soon })
     const accessToken = textForm(answer.access_token)
     if (!accessToken) throw new Error(`${channel} token: no access token`)
-    const { ok, missing, granted } = adapter.checkScopes({ granted: answer.scope })
+    // Whoever grants just what was asked for needn't say so.
+    const { ok, missing, granted } = adapter.checkScopes({ granted: answer.scope ?? oauth.scopes })
     if (!ok) return { missingScopes: missing, scopes: granted }
     const account = recordOf(await adapter.connect({ accessToken, ...soon }))
     const accountId = textForm(account.accountId)

@@ -13,6 +13,8 @@ export interface OwnAppSignIn {
   readonly tokenAuth: 'basic' | 'body'
   /** False where a sign-in can't be renewed. */
   readonly refresh?: boolean
+  /** What a new sign-in is asked for with, besides its code. */
+  readonly wishes?: Readonly<Record<string, string>>
 }
 
 export interface AppKeys {

@@ -33,6 +33,8 @@ const PINTEREST_OAUTH: OwnAppSignIn = {
   scopes: ['boards:read', 'boards:write', 'pins:read', 'pins:write', 'user_accounts:read'],
   scopeSeparator: ',',
   tokenAuth: 'basic',
+  // Apps from before 25 September 2025 get no sign-in that can be renewed unless they ask for it.
+  wishes: { continuous_refresh: 'true' },
 }
 
 interface Access {

@@ -125,12 +125,12 @@ const errors: readonly ErrorEntry[] = [
     message: 'YouTube hat Titel oder Beschreibung nicht angenommen. Kürze den Text und starte YouTube neu.',
   },
   {
-    // An account may keep new uploads private, whatever was asked for.
+    // An account may keep new uploads private. Those of an app that YouTube hasn't audited are locked for good.
     code: 'hidden-short',
     kind: 'fix-content',
     match: /YouTube bestätigt (private|unlisted) statt public Sichtbarkeit/,
     message:
-      'Der Short ist auf YouTube, aber nicht öffentlich. Ändere das in YouTube Studio; er wird nicht noch einmal hochgeladen.',
+      'Der Short ist auf YouTube, aber nicht öffentlich. Ändere das in YouTube Studio. Ist er dort gesperrt, hilft erneutes Senden nicht: Exportiere das Video und lade es selbst bei YouTube hoch.',
   },
   {
     code: 'not-taken',
