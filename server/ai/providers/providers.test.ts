@@ -187,6 +187,12 @@ describe('what goes wrong is said in plain words', () => {
     })),
     { behaviour: { status: 403 }, code: 'AI_PROVIDER_HTTP', message: /keine Berechtigung/ },
     {
+      provider: 'gemini',
+      behaviour: { status: 403, message: 'Your API key was reported as leaked. Please use another API key.' },
+      code: 'AI_PROVIDER_HTTP',
+      message: /API-Key abgelehnt/,
+    },
+    {
       behaviour: { status: 401, message: 'Missing scopes: api.model.images.request.' },
       code: 'AI_PROVIDER_HTTP',
       message: /keine Berechtigung/,
