@@ -579,4 +579,13 @@ describe('a key is tested without generating anything', () => {
     fakes.behave = () => ({ status: 401, detail: 'invalid_api_key' })
     await expect(check()).rejects.toMatchObject({ code: 'AI_CREDENTIAL_INVALID' })
   })
+
+  test('one that may write and draw, but not list models, is valid', async () => {
+    fakes.behave = () => ({
+      status: 403,
+      message: 'You have insufficient permissions for this operation. Missing scopes: api.model.read.',
+    })
+    const check = testProviderCredential({ provider: 'openai', apiKey: FAKE_KEY, fetchImpl: fakes.fetch })
+    expect(await check).toMatchObject({ valid: true })
+  })
 })
