@@ -19,7 +19,8 @@ export default {
   'Sprachspur erstellt.': 'Voice track created.',
   // What an AI can't do just now, and what helps
   'Für die ChatGPT-Verbindung ist zu wenig Speicherplatz frei. Sie braucht für einen Moment gut 600 MB.': 'There is too little free disk space for the ChatGPT connection. It needs a good 600 MB for a moment.',
-  'Texte und Analyse laufen über dein Konto. Bilder erstellt der kostenlose Plan nicht: Nimm Fotos oder einen API-Key von OpenAI.': 'Text and analysis run on your account. The free plan creates no images: use photos or an OpenAI API key.',
+  'Texte und Analyse laufen über dein Konto. Bilder erstellt der kostenlose Plan nicht: Nimm Fotos oder einen API-Key von OpenAI. Hast du inzwischen ein Abo, melde dich einmal neu an.':
+    'Text and analysis run on your account. The free plan creates no images: use photos or an OpenAI API key. If you have upgraded since, sign in once more.',
   'Ein Teil deiner Aufgaben läuft über deinen eigenen API-Key und wird pro Nutzung berechnet.': 'Some of your tasks run on your own API key, which bills each use.',
   'Meldest du dich ab, macht dein API-Key weiter, auch mit Slideshows, die noch warten. Er rechnet pro Nutzung ab.': 'If you sign out, your API key carries on, also with slideshows that are waiting their turn. It is billed per use.',
   'Deine Anmeldung bei ChatGPT gilt nicht mehr. Melde dich erneut an.': 'Your ChatGPT sign-in is no longer valid. Sign in again.',

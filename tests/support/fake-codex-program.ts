@@ -28,15 +28,22 @@ function behaviour(): FakeCodexBehaviour {
   return JSON.parse(readFileSync(join(folder, 'behaviour.json'), 'utf8'))
 }
 
-const account = signedIn()
+const { email: account, plan } = signedIn()
 
-function signedIn(): string | null {
+function signedIn(): { email: string | null; plan?: string } {
   try {
-    const [, claims = ''] = JSON.parse(readFileSync(authFile, 'utf8')).tokens.id_token.split('.')
-    return JSON.parse(Buffer.from(claims, 'base64url').toString()).email
+    const [, part = ''] = JSON.parse(readFileSync(authFile, 'utf8')).tokens.id_token.split('.')
+    const claims = JSON.parse(Buffer.from(part, 'base64url').toString())
+    return { email: claims.email, plan: claims['https://api.openai.com/auth'].chatgpt_plan_type }
   } catch {
-    return null
+    return { email: null }
   }
+}
+
+/** ChatGPT keeps its larger models for Plus and above. */
+function refusalOf(model: unknown): FakeTurn | null {
+  if (!['free', 'go'].includes(plan ?? '') || model === 'gpt-6-luna') return null
+  return { error: `The '${model}' model is not supported when using Codex with a ChatGPT account.` }
 }
 
 function note(kind: string, input: unknown = null): void {
@@ -163,7 +170,8 @@ async function appServer(): Promise<void> {
     } else if (message.method === 'turn/start') {
       const { threadId = '' } = message.params ?? {}
       reply({ turn: { id: `turn-${threadId}`, status: 'inProgress' } })
-      void runTurn(threadId, nextTurn('appServer', message.params), interrupted)
+      const turn = nextTurn('appServer', message.params)
+      void runTurn(threadId, refusalOf(message.params?.model) ?? turn, interrupted)
     } else if (message.method === 'turn/interrupt') {
       interrupted.add(message.params?.threadId ?? '')
       note('turn/interrupt', message.params)

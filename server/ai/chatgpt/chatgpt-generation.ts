@@ -21,12 +21,17 @@ import type { ChatGPTPlan, PlanCallOptions, PlanImageRequest, PlanTextRequest } 
 import { type CodexRuntime, runSettings } from './shipped-runtime.ts'
 import { readPictureAddress, runText } from './text-run.ts'
 
+export interface PlanProgram extends CodexRuntime {
+  /** On plans that have no larger one, whatever is asked for. */
+  onlyModel?: CodexModel
+}
+
 interface GenerationOptions {
   data: string
   codexHome: string
   env: NodeJS.ProcessEnv
   /** The program to run, or the reason why the plan can't be used. */
-  requireSignIn(options?: { draws?: boolean }): Promise<CodexRuntime>
+  requireSignIn(options?: { draws?: boolean }): Promise<PlanProgram>
   /** Whether ChatGPT has refused the sign-in. */
   noteAnswer(isRefused: boolean): Promise<void>
 }
@@ -74,7 +79,7 @@ export function createPlanGeneration({
   /** Runs the program, and remembers when the plan refuses the sign-in. */
   async function onPlan<T>(
     signal: AbortSignal | undefined,
-    work: (program: CodexRuntime) => Promise<T>,
+    work: (program: PlanProgram) => Promise<T>,
     options?: { draws: boolean },
   ): Promise<T> {
     const program = await unlessAborted(requireSignIn(options), signal, planCancelled)
@@ -105,9 +110,12 @@ export function createPlanGeneration({
     const warm = images.length === 0 || appServerSees ? appServer : null
     const release = await slots.acquire(signal)
     try {
-      return await onPlan(signal, (program) =>
-        inWorkFolder(WORK_FOLDER_PREFIX, (workFolder) => runText({ ...run, program, workFolder }, warm)),
-      )
+      return await onPlan(signal, (program) => {
+        const { onlyModel: model = run.model } = program
+        return inWorkFolder(WORK_FOLDER_PREFIX, (workFolder) =>
+          runText({ ...run, model, program, workFolder }, warm),
+        )
+      })
     } finally {
       release()
     }
@@ -139,7 +147,7 @@ export function createPlanGeneration({
       const reference = referenceImage ? readPictureAddress(referenceImage) : undefined
       if (reference === null) throw new AppError('Ungültiges Referenzbild.')
 
-      const draw = ({ binary, env }: CodexRuntime) =>
+      const draw = ({ binary, env, onlyModel }: PlanProgram) =>
         inWorkFolder(`${WORK_FOLDER_PREFIX}ref-`, async (workFolder) => {
           const referencePath = reference && join(workFolder, `reference.${reference.extension}`)
           if (referencePath) await writeFile(referencePath, reference.bytes)
@@ -150,7 +158,7 @@ export function createPlanGeneration({
             ...{ data, binary, env, codexHome, signal, timeoutMs, appServer: pictureServer },
             confirmSignIn: requireSignIn,
             extraArgs: runSettings,
-            orchestratorModel: orchestrator?.model,
+            orchestratorModel: onlyModel ?? orchestrator?.model,
             orchestratorEffort: orchestrator?.effort,
           })
         }).catch((error) => {

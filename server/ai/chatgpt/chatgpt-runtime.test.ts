@@ -185,6 +185,16 @@ test('a sign-out that did not happen says so, and the free plan is asked for no 
   expect(await plan.logout()).toMatchObject({ signedIn: false })
 })
 
+test('a Go account writes and draws with the one model that it has', async () => {
+  const { plan, reaches } = await aPlan({ plan: 'go' })
+  await plan.startLogin('device')
+  await reaches('signed-in')
+  const orchestrator = { model: 'gpt-6-astra', effort: 'low' } as const
+  const sol = { routed: true, model: 'gpt-6.1-sol', effort: 'low' } as const
+  expect(await plan.generate({ prompt: 'x', ...sol })).toMatchObject({ ok: true })
+  expect(await plan.generateImage({ prompt: 'A lake', orchestrator })).toMatchObject({ mime: 'image/png' })
+})
+
 test('a program that goes missing under a sign-in is known as soon as somebody needs it', async () => {
   const { codex, plan, reaches } = await aPlan()
   await plan.startLogin('device')

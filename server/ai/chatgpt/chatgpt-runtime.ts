@@ -2,12 +2,12 @@ import { join } from 'node:path'
 import { type ChatGPTLogin, type ChatGPTStatus, planDraws } from '../../../src/models/ai/chatgpt-status.ts'
 import { readProgramOutput, startProgram } from '../../core/outside-program.ts'
 import { ChatGPTError } from './chatgpt-errors.ts'
-import { createPlanGeneration } from './chatgpt-generation.ts'
+import { createPlanGeneration, type PlanProgram } from './chatgpt-generation.ts'
 import type { ChatGPTPlan } from './chatgpt-plan.ts'
 import { createChatGPTSignIn } from './chatgpt-sign-in.ts'
 import { createPlanStatus, type PlanStatus, type RefusedSignIn } from './chatgpt-status.ts'
 import { prepareCodexHome } from './codex-home.ts'
-import { type CodexRuntime, createShippedRuntime, signInSettings } from './shipped-runtime.ts'
+import { createShippedRuntime, signInSettings } from './shipped-runtime.ts'
 
 interface ChatGPTOptions {
   /** The data directory. */
@@ -72,7 +72,7 @@ export function createChatGPTCodex({
   }
 
   /** The program to run, once it is known to be the right one and signed in. */
-  async function requireSignIn({ draws = false } = {}): Promise<CodexRuntime> {
+  async function requireSignIn({ draws = false } = {}): Promise<PlanProgram> {
     // Not from what is known: the app may have been updated a moment ago.
     const program = await runtime.require().catch(async (error) => {
       await found.noteMissing()
@@ -83,7 +83,8 @@ export function createChatGPTCodex({
     // A refused one is tried again: nobody but ChatGPT knows whether it counts once more.
     if (!(await found.hasSignIn())) throw new ChatGPTError('CHATGPT_NOT_SIGNED_IN')
     if (draws && !planDraws(plan)) throw new ChatGPTError('CHATGPT_PLAN_WITHOUT_PICTURES')
-    return program
+    // ChatGPT keeps its larger models for Plus and above.
+    return plan === 'free' || plan === 'go' ? { ...program, onlyModel: 'gpt-6-luna' } : program
   }
 
   const { forgetAccount, ...plan } = createPlanGeneration({

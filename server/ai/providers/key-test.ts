@@ -66,7 +66,13 @@ export async function testProviderCredential(
   })
 }
 
-/** Without credit, or allowed to speak only, a key is still the right one. ElevenLabs says 401 for all of it. */
+/**
+ * Without credit, or allowed to speak only, a key is still the right one. ElevenLabs says 401 for all of it. OpenAI
+ * misses a scope where a key may write and draw, but not list models.
+ */
 function isOnlyLimited(status: number, text: string): boolean {
-  return status === 402 || /"(?:code|status)":\s*"(?:missing_permissions|quota_exceeded)"/.test(text)
+  return (
+    status === 402 ||
+    /"(?:code|status)":\s*"(?:missing_permissions|quota_exceeded)"|missing scopes/i.test(text)
+  )
 }

@@ -243,8 +243,8 @@ const outOfMoney =
   /credit balance is too low|specified (workspace )?API usage limits|enforced_spend_limit_reached|prepayment credits are depleted|monthly spending cap/i
 
 function refusalStatus(status: number, text: string): number {
-  // Gemini calls a refused key a bad request.
-  if (text.includes('"API_KEY_INVALID"')) return 401
+  // Gemini calls a refused key a bad request, and one that Google has found in public a matter of rights.
+  if (/"API_KEY_INVALID"|reported as leaked/.test(text)) return 401
   if (outOfMoney.test(text)) return 402
   // Google and OpenAI tell free keys to wait for a model that is never free.
   if (/\blimit:? 0,/i.test(text)) return 404

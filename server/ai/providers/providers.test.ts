@@ -187,6 +187,12 @@ describe('what goes wrong is said in plain words', () => {
     })),
     { behaviour: { status: 403 }, code: 'AI_PROVIDER_HTTP', message: /keine Berechtigung/ },
     {
+      provider: 'gemini',
+      behaviour: { status: 403, message: 'Your API key was reported as leaked. Please use another API key.' },
+      code: 'AI_PROVIDER_HTTP',
+      message: /API-Key abgelehnt/,
+    },
+    {
       behaviour: { status: 401, message: 'Missing scopes: api.model.images.request.' },
       code: 'AI_PROVIDER_HTTP',
       message: /keine Berechtigung/,
@@ -572,5 +578,14 @@ describe('a key is tested without generating anything', () => {
     expect(await check()).toMatchObject({ valid: true })
     fakes.behave = () => ({ status: 401, detail: 'invalid_api_key' })
     await expect(check()).rejects.toMatchObject({ code: 'AI_CREDENTIAL_INVALID' })
+  })
+
+  test('one that may write and draw, but not list models, is valid', async () => {
+    fakes.behave = () => ({
+      status: 403,
+      message: 'You have insufficient permissions for this operation. Missing scopes: api.model.read.',
+    })
+    const check = testProviderCredential({ provider: 'openai', apiKey: FAKE_KEY, fetchImpl: fakes.fetch })
+    expect(await check).toMatchObject({ valid: true })
   })
 })

@@ -163,7 +163,7 @@ export function ChatGPTConnectionCard(): JSX.Element {
                 ? BILLED
                 : planDraws(status?.plan)
                   ? 'Texte, Bilder und Analyse laufen über dein Abo.'
-                  : 'Texte und Analyse laufen über dein Konto. Bilder erstellt der kostenlose Plan nicht: Nimm Fotos oder einen API-Key von OpenAI.',
+                  : 'Texte und Analyse laufen über dein Konto. Bilder erstellt der kostenlose Plan nicht: Nimm Fotos oder einen API-Key von OpenAI. Hast du inzwischen ein Abo, melde dich einmal neu an.',
             )}
           </p>
           {hasStoredKey({ credentials }) && <p>{t(KEY_FOLLOWS)}</p>}

@@ -116,6 +116,7 @@ export default {
   // Voice through ElevenLabs
   'Für ElevenLabs ist noch kein API-Key hinterlegt.': 'No API key set up for ElevenLabs yet.',
   'Diese Stimme gibt es nicht mehr. Lade die Stimmen und wähle eine andere.': 'This voice no longer exists. Load the voices and choose another one.',
+  'In deinem ElevenLabs-Konto ist keine Stimme. Füge dort unter „Voices“ eine hinzu; kostenlose Konten brauchen dafür ein Abo.': 'There is no voice in your ElevenLabs account. Add one there under “Voices”; free accounts need a paid plan for it.',
   'Diese Stimme gibt es nur mit einem bezahlten ElevenLabs-Abo. Wähle eine andere.': 'This voice needs a paid ElevenLabs plan. Choose another one.',
   'Diesem ElevenLabs-Key fehlt ein Recht. Erlaube ihm bei ElevenLabs „Text to Speech“ und „Voices“ (Read).': 'This ElevenLabs key lacks a permission. Allow it “Text to Speech” and “Voices” (Read) at ElevenLabs.',
   'ElevenLabs spricht über VPN und Proxy nur mit bezahltem Abo. Schalte sie aus und versuche es noch einmal.': 'Over a VPN or proxy, ElevenLabs only speaks with a paid plan. Turn it off and try again.',

@@ -51,3 +51,14 @@ test('a paid voice stays when the next one fails, also for whoever looked elsewh
   await expect.element(panel.getByText('Too many requests.')).toBeVisible()
   await expect.element(panel.getByRole('link')).toHaveAttribute('href', asset.url)
 })
+
+test('an account without a voice is told so, and what helps', async () => {
+  vi.stubGlobal('fetch', async () => Response.json({ configured: true, voices: [] }))
+  const panel = await render(
+    <LocaleProvider>
+      <VoiceTrackPanel configured />
+    </LocaleProvider>,
+  )
+  await panel.getByRole('button').first().click()
+  await expect.element(panel.getByText(/ElevenLabs.*„Voices“|ElevenLabs.*“Voices”/)).toBeVisible()
+})

@@ -15,7 +15,11 @@ import { Button } from '../../../kit/Button.tsx'
 import { FieldError } from '../../../kit/FieldError.tsx'
 import { Select } from '../../../kit/Select.tsx'
 import { TextArea } from '../../../kit/TextField.tsx'
-import { messageOf } from '../../../models/core/app-error.ts'
+import { AppError, messageOf } from '../../../models/core/app-error.ts'
+
+/** ElevenLabs takes back those that it gave to everybody, and free accounts can't get others. */
+const NO_VOICES =
+  'In deinem ElevenLabs-Konto ist keine Stimme. Füge dort unter „Voices“ eine hinzu; kostenlose Konten brauchen dafür ein Abo.'
 
 /** Tries out a voice of the user's own ElevenLabs account. */
 export function VoiceTrackPanel({ configured }: { configured: boolean }): JSX.Element {
@@ -47,7 +51,9 @@ export function VoiceTrackPanel({ configured }: { configured: boolean }): JSX.El
   const loadVoices = () =>
     run('voices', async () => {
       const answer = await apiRequest<{ voices?: { id: string; name: string }[] }>('ai/voices')
-      setVoices(answer.voices ?? [])
+      const found = answer.voices ?? []
+      setVoices(found)
+      if (found.length === 0) throw new AppError(NO_VOICES)
     })
   const awaitTrack = (spoken: Promise<VoiceTrack>) => run('track', async () => setTrack(await spoken))
   const takeUp = useEffectEvent(() => last?.track && awaitTrack(last.track))
