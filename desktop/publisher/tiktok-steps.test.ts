@@ -20,7 +20,7 @@ test('a post reaches TikTok as approved, with a fitting sound and the AI label',
   expect(proof).toMatchObject({
     signal: 'verified-post',
     account: 'my.shop',
-    url: `https://www.tiktok.com/@my.shop/photo/${sent?.id}`,
+    url: `https://www.tiktok.com/@my.shop/video/${sent?.id}`,
     music: { title: 'Upbeat Acoustic Guitar', match: 'mood' },
   })
   expect(phases.filter((phase) => phase.startsWith('submitting'))).toHaveLength(1)

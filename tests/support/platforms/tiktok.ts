@@ -97,9 +97,10 @@ export function createTikTok(): FakeTikTok {
   }
 
   const own = (handle: string) => posts.filter((post) => post.handle === handle).reverse()
-  const linkTo = ({ handle, id }: TikTokPost) => `/@${handle}/photo/${id}`
+  /** The list of contents names every post a video. Its own page doesn't. */
+  const linkTo = ({ handle, id }: TikTokPost, kind = 'photo') => `/@${handle}/${kind}/${id}`
   const row = (post: TikTokPost) => `<div class="row" style="padding: 8px">
-    <a href="${linkTo(post)}">${inHtml(post.caption)}</a>
+    <a href="${linkTo(post, 'video')}">${inHtml(post.caption)}</a>
     <button>${post.underReview ? 'Only me</button><span>Content under review</span>' : 'Everyone</button>'}
     ${Object.values(post.numbers ?? {})
       .map((text) => `<span>${text}</span>`)
@@ -124,7 +125,7 @@ export function createTikTok(): FakeTikTok {
         const visible = own(handle).filter((post) => !post.underReview)
         return `<h1>${handle}</h1>${visible.map((post) => `<a href="${linkTo(post)}">Post</a>`).join(' ') || 'No posts'}`
       }
-      const post = posts.find((known) => linkTo(known) === pathname)
+      const post = posts.find((known) => linkTo(known) === pathname.replace('/video/', '/photo/'))
       return post && `<h1>${post.handle}</h1><p>${inHtml(post.caption)}</p>`
     },
   }
