@@ -141,15 +141,21 @@ export async function reconcileTikTokAfterSubmit(
   const { driver } = page
   const state = await driver.page('state').catch(() => undefined)
   if (!state || state.url.includes('/tiktokstudio/upload')) return undefined
-  if (!state.url.includes('/tiktokstudio/content')) await open(page, STUDIO_CONTENT, 3)
   const request = { beforeLinks: known, createdAfter, expectedAccount: account, expectedCaption: caption }
-  const reading = until(
-    () => driver.page('submit-receipt', request),
-    ({ studioVerified, pending }) => studioVerified || pending,
-    'TikTok Studio-Beitragsliste bestätigt den Beitrag nicht.',
-    timeoutMs,
-  )
-  return settled(reading, undefined)
+  const look = () => {
+    const reading = until(
+      () => driver.page('submit-receipt', request),
+      ({ studioVerified, pending }) => studioVerified || pending,
+      'TikTok Studio-Beitragsliste bestätigt den Beitrag nicht.',
+      timeoutMs,
+    )
+    return settled(reading, undefined)
+  }
+  // The list that opens after a post may lack it until it is loaded again.
+  const shown = state.url.includes('/tiktokstudio/content') ? await look() : undefined
+  if (shown) return shown
+  await open(page, STUDIO_CONTENT, 3)
+  return look()
 }
 
 export function studioReceipt(

@@ -79,6 +79,9 @@ export function createTikTok(): FakeTikTok {
     isNewAccount: false,
   }
 
+  /** What is under review joins the list of contents once that is loaded again. */
+  const listed = new Set<string>()
+
   function take(values: URLSearchParams, handle: string): string {
     if (treatment.afterPost === 'lost') return 'taken'
     const id = String((BigInt(Math.floor(Date.now() / 1000)) << 32n) + BigInt(posts.length))
@@ -119,7 +122,9 @@ export function createTikTok(): FakeTikTok {
       if (treatment.isSignedOut) return '<form><input type="password"><button>Log in</button></form>'
       if (pathname === '/tiktokstudio/upload') return composer(handle, treatment)
       if (pathname === '/tiktokstudio/content') {
-        return `${avatar(handle)}<h1>Posts</h1><div>${own(handle).map(row).join('')}</div>`
+        const rows = own(handle).filter(({ id, underReview }) => !underReview || listed.has(id))
+        for (const { id } of own(handle)) listed.add(id)
+        return `${avatar(handle)}<h1>Posts</h1><div>${rows.map(row).join('')}</div>`
       }
       if (pathname === `/@${handle}`) {
         const visible = own(handle).filter((post) => !post.underReview)
