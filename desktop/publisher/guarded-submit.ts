@@ -72,9 +72,10 @@ export async function submitAfterReadiness({
   const { driver, labels, dialog = false } = control
   await waitForFinalControl(control)
   await progress('submitting', 'Beitrag wird gesendet')
-  const { clicked } = await driver.click(labels, dialog)
-  if (clicked) return
-  throw new Error(
+  // The page may have replaced its button meanwhile. One that was pressed is never pressed again.
+  await until(
+    () => driver.click(labels, dialog),
+    ({ clicked }) => clicked,
     'Der abschließende Veröffentlichungs-Button ist nicht eindeutig verfügbar. Bitte im Konto prüfen; kein automatischer Neuversuch.',
   )
 }

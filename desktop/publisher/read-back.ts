@@ -4,6 +4,7 @@ import { oneLine } from '../../src/models/core/text.ts'
 import { parseWebAddress } from '../../src/models/core/web-address.ts'
 import { accountHandle } from '../../src/models/publishing/account-handle.ts'
 import type { PlatformReceipt } from '../../src/models/publishing/desktop-run.ts'
+import { isSamePost } from '../../src/models/publishing/publication-evidence.ts'
 import { ACCOUNT_ORIGINS } from '../accounts/account-platforms.ts'
 import type { HiddenPage } from './channel-run.ts'
 import type { PageDriver } from './driver/page-driver.ts'
@@ -40,7 +41,9 @@ interface ExpectedPost {
 }
 
 const mayBe = ({ known = [], among }: Pick<ExpectedPost, 'known' | 'among'>, url: string) =>
-  !known.includes(url) && (among?.includes(url) ?? true)
+  !isOneOf(known, url) && (!among || isOneOf(among, url))
+
+const isOneOf = (posts: readonly string[], url: string) => posts.some((post) => isSamePost(post, url))
 
 /** The upper half of a TikTok post's number is the second in which it was made. */
 export function tiktokPostTime(id: unknown): number {
@@ -138,15 +141,21 @@ export async function reconcileTikTokAfterSubmit(
   const { driver } = page
   const state = await driver.page('state').catch(() => undefined)
   if (!state || state.url.includes('/tiktokstudio/upload')) return undefined
-  if (!state.url.includes('/tiktokstudio/content')) await open(page, STUDIO_CONTENT, 3)
   const request = { beforeLinks: known, createdAfter, expectedAccount: account, expectedCaption: caption }
-  const reading = until(
-    () => driver.page('submit-receipt', request),
-    ({ studioVerified, pending }) => studioVerified || pending,
-    'TikTok Studio-Beitragsliste bestätigt den Beitrag nicht.',
-    timeoutMs,
-  )
-  return settled(reading, undefined)
+  const look = () => {
+    const reading = until(
+      () => driver.page('submit-receipt', request),
+      ({ studioVerified, pending }) => studioVerified || pending,
+      'TikTok Studio-Beitragsliste bestätigt den Beitrag nicht.',
+      timeoutMs,
+    )
+    return settled(reading, undefined)
+  }
+  // The list that opens after a post may lack it until it is loaded again.
+  const shown = state.url.includes('/tiktokstudio/content') ? await look() : undefined
+  if (shown) return shown
+  await open(page, STUDIO_CONTENT, 3)
+  return look()
 }
 
 export function studioReceipt(
@@ -450,8 +459,7 @@ export async function findHandmadePost(page: ReadPage, expected: ExpectedPost): 
   if (content) {
     // The clock of this computer may be ahead, so whatever came after the oldest known post counts, too.
     const since = Math.min(createdAfter, ...known.map((url) => tiktokPostAt(url).createdAt ?? 0))
-    const isKnown = (url: string) => known.includes(linkCandidateUrl('tiktok', url, handle) ?? url)
-    const isNew = content.rows.some(({ id, url }) => tiktokPostTime(id) >= since && !isKnown(url))
+    const isNew = content.rows.some(({ id, url }) => tiktokPostTime(id) >= since && !isOneOf(known, url))
     if (!isNew) return { state: 'none' }
     const request = { beforeLinks: known, createdAfter, expectedAccount: handle, expectedCaption: caption }
     const reading = await page.driver.page('submit-receipt', request)

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { manifest, openChannelRoom, post, room } from '../../tests/support/channel-room.ts'
 import type { FakeTikTok } from '../../tests/support/platforms/tiktok.ts'
 import type { PageDriver } from './driver/page-driver.ts'
-import { disclosure } from './guarded-submit.ts'
+import { disclosure, submitAfterReadiness } from './guarded-submit.ts'
 
 openChannelRoom()
 
@@ -20,7 +20,7 @@ test('a post reaches TikTok as approved, with a fitting sound and the AI label',
   expect(proof).toMatchObject({
     signal: 'verified-post',
     account: 'my.shop',
-    url: `https://www.tiktok.com/@my.shop/photo/${sent?.id}`,
+    url: `https://www.tiktok.com/@my.shop/video/${sent?.id}`,
     music: { title: 'Upbeat Acoustic Guitar', match: 'mood' },
   })
   expect(phases.filter((phase) => phase.startsWith('submitting'))).toHaveLength(1)
@@ -30,6 +30,12 @@ test('the AI label waits for its options to open', async () => {
   const page = async (command: string) => command === 'ai-control' && answers.shift()
   const driver = { page } as unknown as PageDriver
   expect(await disclosure(driver, 'label')).toMatchObject({ control: 'on' })
+})
+test('a last button that TikTok replaces right before its click is pressed once it is back', async () => {
+  const answers = [{ clicked: false, count: 0 }, { clicked: true }, { clicked: true }]
+  const driver = { probe: async () => 1, click: async () => answers.shift() } as unknown as PageDriver
+  await submitAfterReadiness({ driver, labels: ['Post'], progress: async () => {} })
+  expect(answers).toHaveLength(1)
 })
 for (const [name, rewritesTags, sent, links] of [
   ['become links, in small letters', false, 'Guter #tee und\n#kaffee', ['#tee', '#kaffee']],

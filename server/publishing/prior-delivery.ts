@@ -1,7 +1,7 @@
 import { AppError } from '../../src/models/core/app-error.ts'
-import { textForm } from '../../src/models/core/text.ts'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
 import { isStillOut } from '../../src/models/publishing/deletion-state.ts'
+import { isSamePost } from '../../src/models/publishing/publication-evidence.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import type { ChannelState } from '../../src/models/publishing/publication-types.ts'
 import { sameChannelAccount, validatePostUrl } from './account-binding.ts'
@@ -171,14 +171,12 @@ export function assertOwnPost(
   { id, channels }: StoredPublication,
   url: string | null | undefined,
 ): void {
-  // Its platform shows the same one under several addresses, as a post and as a reel or video.
-  const nameOf = (value: unknown) => textForm(value).replace(/\/$/, '').split('/').at(-1)
   const stoodBefore = Object.values(channels ?? {}).some(({ earlierPosts }) =>
-    earlierPosts?.some((earlier) => nameOf(earlier) === nameOf(url)),
+    earlierPosts?.some((earlier) => isSamePost(earlier, url)),
   )
   if (stoodBefore) throw new AppError(olderThanAttempt)
   const isThere = ({ status, url: known }: ChannelState) =>
-    (status === 'published' || status === 'pending-review') && nameOf(known) === nameOf(url)
+    (status === 'published' || status === 'pending-review') && isSamePost(known, url)
   const isTaken = publications
     .deliveries()
     .some(

@@ -132,7 +132,7 @@ test('from an empty folder to a slideshow of one’s own, live on two channels',
       `fetch('/api/publications').then((reply) => reply.json()).then(({ publications }) => publications[0]?.channels)`,
     )
   await eventually(channels).toMatchObject({
-    tiktok: { status: 'published', url: expect.stringContaining('/@loma.tea/photo/') },
+    tiktok: { status: 'published', url: expect.stringContaining('/@loma.tea/video/') },
     instagram: { status: 'published' },
   })
   expect(tiktok.posts).toMatchObject([{ photos: titles.length, caption: expect.stringContaining(titles[1]) }])

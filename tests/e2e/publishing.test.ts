@@ -114,7 +114,7 @@ test('a reviewed slideshow reaches both accounts while its user goes on working,
   const [post] = tiktok.posts
   expect(await stored(publication)).toMatchObject({
     channels: {
-      tiktok: { status: 'published', url: `https://www.tiktok.com/@my.shop/photo/${post?.id}` },
+      tiktok: { status: 'published', url: `https://www.tiktok.com/@my.shop/video/${post?.id}` },
       instagram: { status: 'published' },
     },
   })

@@ -1,4 +1,5 @@
 import type { JsonRecord } from '../core/json.ts'
+import { textForm } from '../core/text.ts'
 import { parseWebAddress } from '../core/web-address.ts'
 import { CHANNEL_CAPABILITIES, platformName } from './channel-capabilities.ts'
 import type { ChannelRecord, PublicationRecord } from './publication-types.ts'
@@ -19,6 +20,11 @@ export function isCanonicalPlatformPostUrl(url: unknown, channel: string): boole
     : address.origin === tiktok.postUrl.origin &&
         /^\/@[A-Za-z0-9_.]+\/(?:photo|video)\/\d+\/?$/.test(address.pathname)
 }
+
+/** Platforms show the same post under several addresses, as a post or photo and as a reel or video. */
+export const isSamePost = (a: unknown, b: unknown): boolean => nameIn(a) === nameIn(b)
+
+const nameIn = (address: unknown) => textForm(address).replace(/\/$/, '').split('/').at(-1)
 
 const outStates: readonly unknown[] = [
   'published',

@@ -79,6 +79,9 @@ export function createTikTok(): FakeTikTok {
     isNewAccount: false,
   }
 
+  /** What is under review joins the list of contents once that is loaded again. */
+  const listed = new Set<string>()
+
   function take(values: URLSearchParams, handle: string): string {
     if (treatment.afterPost === 'lost') return 'taken'
     const id = String((BigInt(Math.floor(Date.now() / 1000)) << 32n) + BigInt(posts.length))
@@ -97,9 +100,10 @@ export function createTikTok(): FakeTikTok {
   }
 
   const own = (handle: string) => posts.filter((post) => post.handle === handle).reverse()
-  const linkTo = ({ handle, id }: TikTokPost) => `/@${handle}/photo/${id}`
+  /** The list of contents names every post a video. Its own page doesn't. */
+  const linkTo = ({ handle, id }: TikTokPost, kind = 'photo') => `/@${handle}/${kind}/${id}`
   const row = (post: TikTokPost) => `<div class="row" style="padding: 8px">
-    <a href="${linkTo(post)}">${inHtml(post.caption)}</a>
+    <a href="${linkTo(post, 'video')}">${inHtml(post.caption)}</a>
     <button>${post.underReview ? 'Only me</button><span>Content under review</span>' : 'Everyone</button>'}
     ${Object.values(post.numbers ?? {})
       .map((text) => `<span>${text}</span>`)
@@ -118,13 +122,15 @@ export function createTikTok(): FakeTikTok {
       if (treatment.isSignedOut) return '<form><input type="password"><button>Log in</button></form>'
       if (pathname === '/tiktokstudio/upload') return composer(handle, treatment)
       if (pathname === '/tiktokstudio/content') {
-        return `${avatar(handle)}<h1>Posts</h1><div>${own(handle).map(row).join('')}</div>`
+        const rows = own(handle).filter(({ id, underReview }) => !underReview || listed.has(id))
+        for (const { id } of own(handle)) listed.add(id)
+        return `${avatar(handle)}<h1>Posts</h1><div>${rows.map(row).join('')}</div>`
       }
       if (pathname === `/@${handle}`) {
         const visible = own(handle).filter((post) => !post.underReview)
         return `<h1>${handle}</h1>${visible.map((post) => `<a href="${linkTo(post)}">Post</a>`).join(' ') || 'No posts'}`
       }
-      const post = posts.find((known) => linkTo(known) === pathname)
+      const post = posts.find((known) => linkTo(known) === pathname.replace('/video/', '/photo/'))
       return post && `<h1>${post.handle}</h1><p>${inHtml(post.caption)}</p>`
     },
   }
