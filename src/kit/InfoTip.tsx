@@ -130,7 +130,7 @@ export function InfoTip({
       >
         <Icon icon={Info} size={14} />
       </button>
-      <span className="visually-hidden" id={`${tipId}-text`}>
+      <span hidden id={`${tipId}-text`}>
         {shown.title && `${t(shown.title)}. `}
         {t(shown.text)}
       </span>

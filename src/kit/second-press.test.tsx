@@ -63,25 +63,31 @@ test('whoever goes through a list with quick presses is held up once, not at eve
   closeToast('unseen')
 })
 
-test('by keyboard, what the focus came to by itself is pressed unseen, until it is pressed once more', async () => {
-  const begin = performance.now() + 20_000
-  const enter = (button: Element, after: number) => {
-    const event = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true })
-    Object.defineProperty(event, 'timeStamp', { value: begin + after })
-    button.dispatchEvent(event)
-    return isUnseen()
-  }
-  const post = document.body.appendChild(document.createElement('main'))
-  const aButton = () => post.appendChild(document.createElement('button'))
-  const [unschedule, schedule, open] = [aButton(), aButton(), aButton()]
-  unschedule.focus()
-  expect(enter(unschedule, 0)).toBe(false)
-  unschedule.remove()
-  await expect.poll(() => document.activeElement).toBe(schedule)
-  expect([enter(schedule, 900), enter(schedule, 1700), enter(open, 2100)]).toEqual([true, false, false])
-  post.remove()
-  closeToast('unseen')
-})
+test.each([
+  { gone: 'button', later: 20_000 },
+  { gone: 'textarea', later: 30_000 },
+])(
+  'by keyboard, what the focus came to after a $gone is pressed unseen, until it is pressed once more',
+  async ({ gone, later }) => {
+    const begin = performance.now() + later
+    const enter = (button: Element, after: number) => {
+      const event = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true })
+      Object.defineProperty(event, 'timeStamp', { value: begin + after })
+      button.dispatchEvent(event)
+      return isUnseen()
+    }
+    const post = document.body.appendChild(document.createElement('main'))
+    const aControl = (tag = 'button') => post.appendChild(document.createElement(tag))
+    const [first, next, open] = [aControl(gone), aControl(), aControl()]
+    first.focus()
+    expect(enter(first, 0)).toBe(false)
+    first.remove()
+    await expect.poll(() => document.activeElement).toBe(next)
+    expect([enter(next, 900), enter(next, 1700), enter(open, 2100)]).toEqual([true, false, false])
+    post.remove()
+    closeToast('unseen')
+  },
+)
 
 test('a double click on what opens a dialog marks no word of it', async () => {
   const button = document.body.appendChild(document.createElement('button'))

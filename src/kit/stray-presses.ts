@@ -72,7 +72,8 @@ function keepPress(press: Press): void {
 /** What the focus came to by itself lies under the same finger as what was pressed before; all else lies elsewhere. */
 function noteKey(target: EventTarget | null, at: number): void {
   const { x, y } = (isStandIn(target) && presses[0]) || { x: at * NEXT_TAP_PX, y: NOWHERE }
-  keepPress({ control: controlAt(target), at, x, y })
+  // Enter in a field presses the button of its form.
+  keepPress({ control: target as Element, at, x, y })
 }
 
 function controlAt(target: EventTarget | null): Element | null {

@@ -98,3 +98,15 @@ test('from the link of an info tip at the end of a page, Tab leads on to its beg
   await userEvent.keyboard('{Tab}')
   await expect.element(page.getByRole('button', { name: 'Add' })).toHaveFocus()
 })
+
+test('info tips further down in a list that scrolls make its page no longer', async () => {
+  await render(
+    <div style={{ height: 100, overflow: 'auto' }}>
+      <div style={{ height: 3000 }} />
+      <InfoTip id="automation.photos" />
+    </div>,
+  )
+  const { scrollHeight, clientHeight } = document.documentElement
+  expect(scrollHeight).toBe(clientHeight)
+  await expect.element(page.getByRole('button')).toHaveAccessibleDescription(/^Fotos der Vorlage|Woher/)
+})

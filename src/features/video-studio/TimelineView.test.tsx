@@ -118,6 +118,10 @@ test('the keyboard moves the chosen clip', async () => {
   expect(ids()).toBe('BAC')
   await userEvent.keyboard('{Control>}{Shift>}{ArrowRight}{ArrowRight}{/Shift}{/Control}')
   expect(ids()).toBe('ACB')
+  // It isn't the one that the focus came to since.
+  clip('Drei').querySelector('button')?.focus()
+  await userEvent.keyboard('{Delete}')
+  expect(ids()).toBe('ACB')
 })
 
 test('the keyboard cuts, trims, removes and walks along', async () => {

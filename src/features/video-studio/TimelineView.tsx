@@ -83,8 +83,12 @@ interface TimelineViewProps {
 /** Without a chosen shot, these keys mean nothing here. */
 const needsShot: readonly TimelineCommand[] = ['remove', 'move-back', 'move-on']
 
-const isTyping = (target: EventTarget): boolean =>
-  target instanceof Element && target.closest('input, textarea, select') !== null
+/** Whoever went there by keyboard doesn't mean the chosen shot. */
+const OTHERS = '.timeline-clip:not([data-selected]), .timeline-captions, .timeline-audio'
+
+const isInside = (target: EventTarget, selector: string): boolean =>
+  target instanceof Element && target.closest(selector) !== null
+const isTyping = (target: EventTarget): boolean => isInside(target, 'input, textarea, select')
 
 /** The video on one time axis, edited by pointer and keyboard. */
 export function TimelineView(props: TimelineViewProps): JSX.Element {
@@ -132,7 +136,8 @@ export function TimelineView(props: TimelineViewProps): JSX.Element {
   const pressed = (event: KeyboardEvent<HTMLElement>) => {
     if (isTyping(event.target)) return
     const command = timelineCommand(event)
-    if (!command || (needsShot.includes(command) && !shotId)) return
+    if (!command) return
+    if (needsShot.includes(command) && (!shotId || isInside(event.target, OTHERS))) return
     event.preventDefault()
     event.stopPropagation()
     const now = playhead.ms

@@ -1,6 +1,7 @@
 import { askOnce } from '../../clients/ask-once.ts'
 import { lastingFetch } from '../../clients/workspace-scope.ts'
 import { recoveryWay, wayElsewhere } from '../../features/ai/recovery-ways.ts'
+import { isUnseen } from '../../kit/second-press.ts'
 import { showToast } from '../../kit/toast-stack.ts'
 import { RECOVERY_LABELS, type Recovery, recoveryOf } from '../../models/ai/recovery.ts'
 import { messageOf } from '../../models/core/app-error.ts'
@@ -44,7 +45,8 @@ export function createAiCommands(host: EditorHost, deck: OpenDeck): Pick<EditorC
       const { topic, brand, notify, editor, textsUnderWay } = host.props()
       const { slideKeys } = editor
       const slideKey = slideKeys.follow(slides)[slideIndex]!
-      if (!text || assists.get(slideKeys, slideKey)) return
+      // By keyboard, "Stop" leaves the focus to the button beside it.
+      if (!text || assists.get(slideKeys, slideKey) || isUnseen()) return
       const underWay = textsUnderWay()
       if (underWay) return showFailure(underWay, null)
       const handle = new AbortController()

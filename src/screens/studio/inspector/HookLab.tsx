@@ -9,6 +9,7 @@ import { RecoveryButton } from '../../../features/ai/RecoveryButton.tsx'
 import { PostLanguagePicker } from '../../../features/language/PostLanguagePicker.tsx'
 import { Button } from '../../../kit/Button.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
+import { isUnseen } from '../../../kit/second-press.ts'
 import { type Recovery, recoveryOf } from '../../../models/ai/recovery.ts'
 import { messageOf } from '../../../models/core/app-error.ts'
 import { normalizeContentLanguage } from '../../../models/language/content-language.ts'
@@ -109,7 +110,7 @@ export function HookLab(): JSX.Element {
     commands.seal()
     commands.updateSlide({ title: text.slice(0, HOOK_LENGTH) }, 0)
   }
-  const ask = () => setRequest((count) => count + 1)
+  const ask = () => isUnseen() || setRequest((count) => count + 1)
   return (
     <div className="hook-lab">
       <p className="inspector-note">

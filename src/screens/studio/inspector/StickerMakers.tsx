@@ -12,6 +12,7 @@ import { FieldError } from '../../../kit/FieldError.tsx'
 import { FileDrop } from '../../../kit/FileDrop.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
 import { IconButton } from '../../../kit/IconButton.tsx'
+import { isUnseen } from '../../../kit/second-press.ts'
 import type { ActivityRow } from '../../../kit/status/activity-rows.ts'
 import { StatusProgress } from '../../../kit/status/StatusProgress.tsx'
 import { TextField } from '../../../kit/TextField.tsx'
@@ -96,7 +97,7 @@ function IdeaMaker({
       className="sticker-idea"
       onSubmit={(event) => {
         event.preventDefault()
-        if (canStart) void jobs.start(idea)
+        if (canStart && !isUnseen()) void jobs.start(idea)
       }}
     >
       <TextField
@@ -135,7 +136,7 @@ function JobNews({ jobs, idea }: { jobs: StickerJobControl; idea: string }): JSX
           )}
         </small>
         <StatusProgress compact status={stickerStatus({ ...job })} />
-        <Button size="compact" disabled={isBusy} onClick={() => void jobs.stop()}>
+        <Button size="compact" disabled={isBusy} onClick={() => isUnseen() || void jobs.stop()}>
           {t('Stoppen')}
         </Button>
         {jobs.refusal && <FieldError>{t(jobs.refusal)}</FieldError>}

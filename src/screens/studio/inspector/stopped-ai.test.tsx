@@ -1,0 +1,84 @@
+import { type JSX, useState } from 'react'
+import { afterEach, expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { keepFocusInPlace } from '../../../kit/floating/lost-focus.ts'
+import { ignoreStrayPresses } from '../../../kit/stray-presses.ts'
+import { createSlideKeys } from '../../../models/editor/slide-keys.ts'
+import { createAiCommands } from '../ai-actions.ts'
+import { type Editor, EditorContext } from '../editor-state.ts'
+import type { EditorHost, OpenDeck } from '../open-deck.ts'
+import { HookLab } from './HookLab.tsx'
+import { StickerMakers } from './StickerMakers.tsx'
+import { TextInspector } from './TextInspector.tsx'
+import type { StickerJobControl } from './use-sticker-job.ts'
+
+ignoreStrayPresses()
+keepFocusInPlace()
+afterEach(() => vi.restoreAllMocks())
+
+const slide = { title: 'Tea', body: '', layers: [], design: {} }
+
+function openEditor(): Editor {
+  const slideKeys = createSlideKeys()
+  const props = {
+    ...{ slides: [slide], slideIndex: 0, topic: '', format: 'list', brand: {}, editor: { slideKeys } },
+    textsUnderWay: () => null,
+  }
+  const deck = { slides: () => [slide], index: () => 0 }
+  const ai = createAiCommands({ props: () => props } as unknown as EditorHost, deck as unknown as OpenDeck)
+  return {
+    ...{ props, slide, slideKey: slideKeys.follow([slide] as never)[0], state: {}, multi: [], checks: {} },
+    colors: { brand: [], slide: [], words: [] },
+    commands: { ...ai, gesture: {}, seal: () => {} },
+  } as unknown as Editor
+}
+
+/** Orders a sticker until it is stopped. */
+function Stickers({ order }: { order: () => void }): JSX.Element {
+  const [isWorking, setWorking] = useState(false)
+  const jobs = {
+    ...{ isWorking, isBusy: false, job: isWorking ? { prompt: 'Twig' } : null },
+    start: async () => {
+      order()
+      setWorking(true)
+    },
+    stop: async () => setWorking(false),
+  } as unknown as StickerJobControl
+  return <StickerMakers jobs={jobs} idea="Twig" onIdea={() => {}} prepareCutOut={() => () => {}} />
+}
+
+test.each([
+  { of: 'a text', Part: () => TextInspector({ role: 'title' }), button: /^(Kürzer|Shorter)$/ },
+  { of: 'first lines', Part: HookLab, button: /^(Vorschläge|Suggestions)$/ },
+  { of: 'a sticker', Part: Stickers, button: /^(Erstellen|Create)$/ },
+])(
+  'whoever stops the AI of $of by keyboard, and presses once more, orders nothing',
+  async ({ Part, button }) => {
+    const order = vi.fn()
+    vi.spyOn(window, 'fetch').mockImplementation((path, { signal } = {}) => {
+      if (String(path).includes('studio')) order()
+      return new Promise((_, fail) => signal?.addEventListener('abort', () => fail(signal.reason)))
+    })
+    await render(
+      <EditorContext value={openEditor()}>
+        <main>
+          <Part order={order} />
+        </main>
+      </EditorContext>,
+    )
+    page.getByRole('button', { name: button }).element().focus()
+    await userEvent.keyboard('{Enter}')
+    const stop = page.getByRole('button', { name: /^(Stoppen|Stop)$/ })
+    stop.element().focus()
+    // A hand that shakes would press sooner.
+    const slowly = () => new Promise((resolve) => setTimeout(resolve, 350))
+    await slowly()
+    await userEvent.keyboard('{Enter}')
+    await expect.element(stop).not.toBeInTheDocument()
+    await slowly()
+    await userEvent.keyboard('{Enter}')
+    await slowly()
+    expect(order).toHaveBeenCalledOnce()
+  },
+)
