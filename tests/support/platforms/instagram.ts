@@ -74,7 +74,7 @@ export function createInstagram(): FakeInstagram {
     posts.push({
       code,
       handle,
-      caption: values.get('caption') ?? '',
+      caption: values.get('caption')?.trim() ?? '',
       photos: Number(values.get('photos')),
       isReel: values.get('reel') === 'true',
       isAiLabelled: values.get('ai') === 'true',
@@ -248,7 +248,10 @@ ${treatment.explainsReels ? '<div role="dialog" id="notice" hidden style="positi
   }
   const share = async () => {
     if (treatment.afterShare === 'lost') return layer.replaceChildren()
-    const values = new URLSearchParams({ caption: layer.querySelector('[role="textbox"]').innerText, photos: files.length, reel: files[0].type.startsWith('video'),
+    const caption = layer.querySelector('[role="textbox"]').innerText
+    // Its list of hashtags is still open, and takes the caption with it.
+    const isListOpen = /#\\S+$/.test(caption)
+    const values = new URLSearchParams({ caption: isListOpen ? '' : caption, photos: files.length, reel: files[0].type.startsWith('video'),
       ai: layer.querySelector('#ai').checked, facebook: layer.querySelector('#facebook')?.checked ?? !treatment.isAlone })
     dialog('<h1>Sharing</h1>')
     await new Promise((resolve) => setTimeout(resolve, treatment.sharesForMs))
