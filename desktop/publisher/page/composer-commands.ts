@@ -398,6 +398,7 @@ export const composerCommands = {
   },
 
   'instagram-entry'({ reel }) {
+    closeQuestion()
     const entries = instagramPostControls().length
     const dialog = firstDialog()
     const kinds = reel ? ['video', '.mp4'] : ['image', '.png', '.jpg']

@@ -25,7 +25,10 @@ export interface InstagramTreatment {
   hasMusic: boolean
   /** Shows one picture more than it was given. */
   addsSlide: boolean
-  /** Wants to know whether it may send notifications. Until it has an answer, nothing else gets the keyboard. */
+  /**
+   * Wants to know whether it may send notifications, and asks again before it opens its composer. Until it has an answer,
+   * nothing else gets the keyboard.
+   */
   asksToNotify: boolean
   /** Says first that videos become reels, and goes on once that was read. Its next notice comes late, over the preview. */
   explainsReels: boolean
@@ -136,7 +139,6 @@ export function ownProfile(handle: string): string {
 
 const home = (handle: string, treatment: InstagramTreatment) => `
 <nav><a>Messages</a> <svg width="20" height="20"><a href="/drawn"><text y="15">x</text></a></svg> ${ownProfile(handle)} <a href="#" role="button" id="create">Create</a><div id="menu"></div></nav>
-${treatment.asksToNotify ? '<div role="dialog" id="question">Turn on Notifications <button>Turn On</button><button onclick="this.parentElement.remove()">Not Now</button></div>' : ''}
 <div id="layer"></div>
 ${treatment.explainsReels ? '<div role="dialog" id="notice" hidden style="position: fixed; inset: 0; background: white">Video posts are now shared as reels <button onclick="this.parentElement.remove()">OK</button></div>' : ''}
 <script>
@@ -145,6 +147,12 @@ ${treatment.explainsReels ? '<div role="dialog" id="notice" hidden style="positi
     const question = document.getElementById('question')
     if (question && !question.contains(target)) question.querySelector('button').focus()
   })
+  const ask = (next) => {
+    if (!treatment.asksToNotify) return next()
+    document.body.insertAdjacentHTML('beforeend', '<div role="dialog" id="question">Turn on Notifications <button>Turn On</button><button>Not Now</button></div>')
+    document.querySelector('#question button + button').onclick = ({ target }) => { target.parentElement.remove(); next() }
+  }
+  ask(() => {})
   const entry = (name, id = name) => treatment.hasPlainMenus
     ? '<div id="' + id + '"><div><span>' + name + '</span></div><svg aria-label="' + name + '" width="16" height="16"></svg></div>'
     : '<button id="' + id + '">' + name + '</button>'
@@ -162,8 +170,10 @@ ${treatment.explainsReels ? '<div role="dialog" id="notice" hidden style="positi
   let urls = []
   document.getElementById('create').onclick = (event) => {
     event.preventDefault()
-    document.getElementById('menu').innerHTML = '<div>' + entry('Post') + entry('Story') + '</div>'
-    document.getElementById('Post').onclick = choose
+    ask(() => {
+      document.getElementById('menu').innerHTML = '<div>' + entry('Post') + entry('Story') + '</div>'
+      document.getElementById('Post').onclick = choose
+    })
   }
   const choose = () => {
     document.getElementById('menu').innerHTML = ''
