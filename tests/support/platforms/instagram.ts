@@ -157,7 +157,7 @@ ${treatment.explainsReels ? '<div role="dialog" id="notice" hidden style="positi
     ? '<div id="' + id + '"><div><span>' + name + '</span></div><svg aria-label="' + name + '" width="16" height="16"></svg></div>'
     : '<button id="' + id + '">' + name + '</button>'
   const layer = document.getElementById('layer')
-  let files = [], slide = 0, ratio = 1
+  let files = [], slide = 0, ratio = 1, caption = ''
   // While it works on a video, nothing happens when its buttons are pressed.
   let isBusy = false
   const dialog = (content) => { layer.innerHTML = '<div role="dialog" style="width: 640px">' + content + '</div>' }
@@ -213,6 +213,9 @@ ${treatment.explainsReels ? '<div role="dialog" id="notice" hidden style="positi
       '<div><span>Add AI label</span><input id="ai" type="checkbox"></div>' +
       '<div id="others"></div><div role="button" id="advanced"><span>Advanced settings</span></div><div id="settings"></div></div>')
     on('#share', share)
+    // The text counts for the post once its field has lost the focus.
+    caption = ''
+    layer.querySelector('[role="textbox"]').onblur = ({ target }) => { caption = target.innerText }
     on('#advanced', () => {
       const setting = (name, more = '') => '<div><div><span>' + name + '</span><input type="checkbox" role="switch"></div>' + more + '</div>'
       const always = (place) => setting('Automatically share to ' + place, 'Always share your posts to ' + place + '. You can change your audience on ' + place + ' settings.')
@@ -258,7 +261,6 @@ ${treatment.explainsReels ? '<div role="dialog" id="notice" hidden style="positi
   }
   const share = async () => {
     if (treatment.afterShare === 'lost') return layer.replaceChildren()
-    const caption = layer.querySelector('[role="textbox"]').innerText
     // Its list of hashtags is still open, and takes the caption with it.
     const isListOpen = /#\\S+$/.test(caption)
     const values = new URLSearchParams({ caption: isListOpen ? '' : caption, photos: files.length, reel: files[0].type.startsWith('video'),
