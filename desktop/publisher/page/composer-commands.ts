@@ -34,6 +34,7 @@ const optionLabels = [
   'Weitere Optionen',
   'Mehr anzeigen',
   'Advanced settings',
+  'Advanced Settings',
   'Erweiterte Einstellungen',
 ]
 

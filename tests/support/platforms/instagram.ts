@@ -32,7 +32,10 @@ export interface InstagramTreatment {
   asksToNotify: boolean
   /** Says first that videos become reels, and goes on once that was read. Its next notice comes late, over the preview. */
   explainsReels: boolean
-  /** Menus are words beside pictures, without buttons or links. Where else a post goes shows once one is opened. */
+  /**
+   * Menus are words beside pictures, without buttons or links. Where else a post goes shows once one is opened. Pictures
+   * have names as in British English.
+   */
   hasPlainMenus: boolean
   /** What that list of other places is called. */
   placesName: string
@@ -156,6 +159,7 @@ ${treatment.explainsReels ? '<div role="dialog" id="notice" hidden style="positi
   const entry = (name, id = name) => treatment.hasPlainMenus
     ? '<div id="' + id + '"><div><span>' + name + '</span></div><svg aria-label="' + name + '" width="16" height="16"></svg></div>'
     : '<button id="' + id + '">' + name + '</button>'
+  const titled = (name) => treatment.hasPlainMenus ? name.replace(' c', ' C') : name
   const layer = document.getElementById('layer')
   let files = [], slide = 0, ratio = 1, caption = ''
   // While it works on a video, nothing happens when its buttons are pressed.
@@ -189,8 +193,8 @@ ${treatment.explainsReels ? '<div role="dialog" id="notice" hidden style="positi
   }
   const last = () => files.length - (treatment.addsSlide ? 0 : 1)
   const crop = (menu = '') => {
-    dialog('Crop <button id="next">Next</button>' + picture() + '<button id="ratio" aria-label="Select crop">□</button>' + menu +
-      (slide < last() ? '<button id="right"><svg width="16" height="16" aria-label="Right chevron"></svg></button>' : ''))
+    dialog('Crop <button id="next">Next</button>' + picture() + '<button id="ratio" aria-label="' + titled('Select crop') + '">□</button>' + menu +
+      (slide < last() ? '<button id="right"><svg width="16" height="16" aria-label="' + titled('Right chevron') + '"></svg></button>' : ''))
     on('#ratio', () => {
       crop('<div>' + entry('Original', 'original') + entry('4:5', 'portrait') + '</div>')
       on('#original', () => {
