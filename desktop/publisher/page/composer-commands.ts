@@ -180,7 +180,7 @@ function shareChannelOf(control: Element, dialog: Element): string | undefined {
       ' ',
     )
     if (label.length > 500) return undefined
-    const named = ['Threads', 'Facebook'].filter((name) => new RegExp(`\\b${name}\\b`, 'i').test(label))
+    const named = ['Threads', 'Facebook'].filter((name) => new RegExp(name, 'i').test(label))
     if (named.length === 1) return ofAllPosts.test(label) ? `${named[0]}, always` : named[0]
   }
   return undefined

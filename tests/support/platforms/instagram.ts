@@ -227,8 +227,8 @@ ${treatment.explainsReels ? '<div role="dialog" id="notice" hidden style="positi
       settings.innerHTML = settings.innerHTML ? '' : setting('Turn off commenting') + always('Threads') + (treatment.isAlone ? '' : always('Facebook'))
     })
     const others = layer.querySelector('#others')
-    const facebook = '<div>Facebook<input id="facebook" type="checkbox" role="switch" checked onclick="askWhich(event)"></div>'
-    const threads = '<div>Threads<input type="checkbox" role="switch" checked></div>'
+    const facebook = '<div><span>Share to Facebook</span><span>Jane Doe · Public</span><input id="facebook" type="checkbox" role="switch" checked onclick="askWhich(event)"></div>'
+    const threads = '<div><span>Share to Threads</span><span>jane · Public</span><input type="checkbox" role="switch" checked></div>'
     let places = threads + (treatment.isAlone ? '' : facebook) + (treatment.hasTwoFacebooks ? facebook : '')
     others.innerHTML = (treatment.hasPlainMenus ? entry(treatment.placesName, 'more') : '') + '<div id="places"></div>'
     const toggle = () => { const list = others.querySelector('#places'); list.innerHTML = list.innerHTML ? '' : places }
