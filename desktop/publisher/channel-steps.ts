@@ -2,6 +2,7 @@ import { messageOf } from '../../src/models/core/app-error.ts'
 import { oneLine } from '../../src/models/core/text.ts'
 import { accountHandle } from '../../src/models/publishing/account-handle.ts'
 import type { PhotoManifest, PlatformReceipt } from '../../src/models/publishing/desktop-run.ts'
+import { CAPTION_LIMITS } from '../../src/models/publishing/publication-copy.ts'
 import { addressOf } from '../window/page-tools.ts'
 import { type ChannelRun, ChannelStop, type RunChannel, stopDetails } from './channel-run.ts'
 import { makeDriver, type PageDriver, verifyIdentity } from './driver/page-driver.ts'
@@ -175,7 +176,9 @@ export async function runChannelSteps(
   }
 
   await prepare(`${isTikTok ? 'TikTok' : 'Instagram'}-Beschreibung wird eingefügt und geprüft`)
-  await driver.fill(FIELD[platform], caption)
+  // Behind a space, Instagram closes its list of hashtags. One that is open at the last click can cost the whole caption.
+  const typed = isTikTok ? caption : `${caption} `.slice(0, CAPTION_LIMITS.instagram)
+  await driver.fill(FIELD[platform], typed)
   if (isTikTok) {
     await driver.linkHashtags(FIELD.tiktok, caption)
     await driver.fill(TITLE, tiktokTitle)

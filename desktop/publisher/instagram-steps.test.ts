@@ -25,7 +25,10 @@ for (const [treatment, proof] of shares) {
       ...proof,
       music: { omitted: true },
     })
-    expect(room.instagram.posts).toMatchObject([{ photos: 2, isAiLabelled: true, toFacebook: false }])
+    const caption = expect.stringContaining('#kaffee')
+    expect(room.instagram.posts).toMatchObject([
+      { caption, photos: 2, isAiLabelled: true, toFacebook: false },
+    ])
   }, 60_000)
 }
 

@@ -18,7 +18,8 @@ import { checkCancelled, clockMs, pause, until } from './steps.ts'
 
 const PORTRAIT = 4 / 5
 const REEL = 9 / 16
-const ARROWS = ['Right chevron', 'Chevron rechts']
+// The second is British English.
+const ARROWS = ['Right chevron', 'Right Chevron', 'Chevron rechts']
 const CROP_MENU_MS = 5000
 const UNCONFIRMED_COUNT = 'Die vollständige Slide-Anzahl ist in der Plattform-Vorschau nicht bestätigt.'
 

@@ -34,6 +34,7 @@ const optionLabels = [
   'Weitere Optionen',
   'Mehr anzeigen',
   'Advanced settings',
+  'Advanced Settings',
   'Erweiterte Einstellungen',
 ]
 
@@ -178,8 +179,8 @@ function shareChannelOf(control: Element, dialog: Element): string | undefined {
     const label = [textOf(ancestor), ...marks.map((mark) => labelOf(mark) || mark.getAttribute('alt'))].join(
       ' ',
     )
-    if (label.length > 500) return undefined
-    const named = ['Threads', 'Facebook'].filter((name) => new RegExp(`\\b${name}\\b`, 'i').test(label))
+    if (label.length > 500 || /\b[ak]i[ -]label/i.test(label)) return undefined
+    const named = ['Threads', 'Facebook'].filter((name) => new RegExp(name, 'i').test(label))
     if (named.length === 1) return ofAllPosts.test(label) ? `${named[0]}, always` : named[0]
   }
   return undefined
@@ -398,6 +399,7 @@ export const composerCommands = {
   },
 
   'instagram-entry'({ reel }) {
+    closeQuestion()
     const entries = instagramPostControls().length
     const dialog = firstDialog()
     const kinds = reel ? ['video', '.mp4'] : ['image', '.png', '.jpg']

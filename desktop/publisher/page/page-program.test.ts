@@ -115,6 +115,13 @@ const answers: [name: string, html: string, command: keyof PageCommands, request
       { safe: true },
     ],
     [
+      'the AI label is no switch for Facebook, though the closed list beside it names that',
+      dialog(`<div><div>Add AI label${control}</div>Share to Facebook</div>`),
+      'instagram-sharing',
+      { disable: true },
+      { safe: false, reason: 'sharing-controls-not-unique' },
+    ],
+    [
       'a dialog says that there is no music',
       dialog('Music is not available <button>Music</button>'),
       'music-availability',

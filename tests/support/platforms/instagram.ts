@@ -25,11 +25,17 @@ export interface InstagramTreatment {
   hasMusic: boolean
   /** Shows one picture more than it was given. */
   addsSlide: boolean
-  /** Wants to know whether it may send notifications. Until it has an answer, nothing else gets the keyboard. */
+  /**
+   * Wants to know whether it may send notifications, and asks again before it opens its composer. Until it has an answer,
+   * nothing else gets the keyboard.
+   */
   asksToNotify: boolean
   /** Says first that videos become reels, and goes on once that was read. Its next notice comes late, over the preview. */
   explainsReels: boolean
-  /** Menus are words beside pictures, without buttons or links. Where else a post goes shows once one is opened. */
+  /**
+   * Menus are words beside pictures, without buttons or links. Where else a post goes shows once one is opened. Pictures
+   * have names as in British English.
+   */
   hasPlainMenus: boolean
   /** What that list of other places is called. */
   placesName: string
@@ -74,7 +80,7 @@ export function createInstagram(): FakeInstagram {
     posts.push({
       code,
       handle,
-      caption: values.get('caption') ?? '',
+      caption: values.get('caption')?.trim() ?? '',
       photos: Number(values.get('photos')),
       isReel: values.get('reel') === 'true',
       isAiLabelled: values.get('ai') === 'true',
@@ -136,7 +142,6 @@ export function ownProfile(handle: string): string {
 
 const home = (handle: string, treatment: InstagramTreatment) => `
 <nav><a>Messages</a> <svg width="20" height="20"><a href="/drawn"><text y="15">x</text></a></svg> ${ownProfile(handle)} <a href="#" role="button" id="create">Create</a><div id="menu"></div></nav>
-${treatment.asksToNotify ? '<div role="dialog" id="question">Turn on Notifications <button>Turn On</button><button onclick="this.parentElement.remove()">Not Now</button></div>' : ''}
 <div id="layer"></div>
 ${treatment.explainsReels ? '<div role="dialog" id="notice" hidden style="position: fixed; inset: 0; background: white">Video posts are now shared as reels <button onclick="this.parentElement.remove()">OK</button></div>' : ''}
 <script>
@@ -145,11 +150,18 @@ ${treatment.explainsReels ? '<div role="dialog" id="notice" hidden style="positi
     const question = document.getElementById('question')
     if (question && !question.contains(target)) question.querySelector('button').focus()
   })
+  const ask = (next) => {
+    if (!treatment.asksToNotify) return next()
+    document.body.insertAdjacentHTML('beforeend', '<div role="dialog" id="question">Turn on Notifications <button>Turn On</button><button>Not Now</button></div>')
+    document.querySelector('#question button + button').onclick = ({ target }) => { target.parentElement.remove(); next() }
+  }
+  ask(() => {})
   const entry = (name, id = name) => treatment.hasPlainMenus
     ? '<div id="' + id + '"><div><span>' + name + '</span></div><svg aria-label="' + name + '" width="16" height="16"></svg></div>'
     : '<button id="' + id + '">' + name + '</button>'
+  const titled = (name) => treatment.hasPlainMenus ? name.replace(' c', ' C') : name
   const layer = document.getElementById('layer')
-  let files = [], slide = 0, ratio = 1
+  let files = [], slide = 0, ratio = 1, caption = ''
   // While it works on a video, nothing happens when its buttons are pressed.
   let isBusy = false
   const dialog = (content) => { layer.innerHTML = '<div role="dialog" style="width: 640px">' + content + '</div>' }
@@ -162,8 +174,10 @@ ${treatment.explainsReels ? '<div role="dialog" id="notice" hidden style="positi
   let urls = []
   document.getElementById('create').onclick = (event) => {
     event.preventDefault()
-    document.getElementById('menu').innerHTML = '<div>' + entry('Post') + entry('Story') + '</div>'
-    document.getElementById('Post').onclick = choose
+    ask(() => {
+      document.getElementById('menu').innerHTML = '<div>' + entry('Post') + entry('Story') + '</div>'
+      document.getElementById('Post').onclick = choose
+    })
   }
   const choose = () => {
     document.getElementById('menu').innerHTML = ''
@@ -179,8 +193,8 @@ ${treatment.explainsReels ? '<div role="dialog" id="notice" hidden style="positi
   }
   const last = () => files.length - (treatment.addsSlide ? 0 : 1)
   const crop = (menu = '') => {
-    dialog('Crop <button id="next">Next</button>' + picture() + '<button id="ratio" aria-label="Select crop">□</button>' + menu +
-      (slide < last() ? '<button id="right"><svg width="16" height="16" aria-label="Right chevron"></svg></button>' : ''))
+    dialog('Crop <button id="next">Next</button>' + picture() + '<button id="ratio" aria-label="' + titled('Select crop') + '">□</button>' + menu +
+      (slide < last() ? '<button id="right"><svg width="16" height="16" aria-label="' + titled('Right chevron') + '"></svg></button>' : ''))
     on('#ratio', () => {
       crop('<div>' + entry('Original', 'original') + entry('4:5', 'portrait') + '</div>')
       on('#original', () => {
@@ -203,6 +217,9 @@ ${treatment.explainsReels ? '<div role="dialog" id="notice" hidden style="positi
       '<div><span>Add AI label</span><input id="ai" type="checkbox"></div>' +
       '<div id="others"></div><div role="button" id="advanced"><span>Advanced settings</span></div><div id="settings"></div></div>')
     on('#share', share)
+    // The text counts for the post once its field has lost the focus.
+    caption = ''
+    layer.querySelector('[role="textbox"]').onblur = ({ target }) => { caption = target.innerText }
     on('#advanced', () => {
       const setting = (name, more = '') => '<div><div><span>' + name + '</span><input type="checkbox" role="switch"></div>' + more + '</div>'
       const always = (place) => setting('Automatically share to ' + place, 'Always share your posts to ' + place + '. You can change your audience on ' + place + ' settings.')
@@ -210,8 +227,8 @@ ${treatment.explainsReels ? '<div role="dialog" id="notice" hidden style="positi
       settings.innerHTML = settings.innerHTML ? '' : setting('Turn off commenting') + always('Threads') + (treatment.isAlone ? '' : always('Facebook'))
     })
     const others = layer.querySelector('#others')
-    const facebook = '<div>Facebook<input id="facebook" type="checkbox" role="switch" checked onclick="askWhich(event)"></div>'
-    const threads = '<div>Threads<input type="checkbox" role="switch" checked></div>'
+    const facebook = '<div><span>Share to Facebook</span><span>Jane Doe · Public</span><input id="facebook" type="checkbox" role="switch" checked onclick="askWhich(event)"></div>'
+    const threads = '<div><span>Share to Threads</span><span>jane · Public</span><input type="checkbox" role="switch" checked></div>'
     let places = threads + (treatment.isAlone ? '' : facebook) + (treatment.hasTwoFacebooks ? facebook : '')
     others.innerHTML = (treatment.hasPlainMenus ? entry(treatment.placesName, 'more') : '') + '<div id="places"></div>'
     const toggle = () => { const list = others.querySelector('#places'); list.innerHTML = list.innerHTML ? '' : places }
@@ -248,7 +265,9 @@ ${treatment.explainsReels ? '<div role="dialog" id="notice" hidden style="positi
   }
   const share = async () => {
     if (treatment.afterShare === 'lost') return layer.replaceChildren()
-    const values = new URLSearchParams({ caption: layer.querySelector('[role="textbox"]').innerText, photos: files.length, reel: files[0].type.startsWith('video'),
+    // Its list of hashtags is still open, and takes the caption with it.
+    const isListOpen = /#\\S+$/.test(caption)
+    const values = new URLSearchParams({ caption: isListOpen ? '' : caption, photos: files.length, reel: files[0].type.startsWith('video'),
       ai: layer.querySelector('#ai').checked, facebook: layer.querySelector('#facebook')?.checked ?? !treatment.isAlone })
     dialog('<h1>Sharing</h1>')
     await new Promise((resolve) => setTimeout(resolve, treatment.sharesForMs))
