@@ -52,6 +52,16 @@ test('a search says how far it has come', () => {
   expect(store.searchState(' TEA ')).toEqual({ version: 2, hasMore: false, count: 2 })
 })
 
+test.each([
+  ['service_empty', false],
+  ['verify_check', true],
+  ['antispam_check', true],
+])('an empty list for "%s" says that there may be more: %s', (search_nil_type, hasMore) => {
+  const store = createResearchApiStore()
+  store.ingest({ item_list: [], has_more: 0, search_nil_info: { search_nil_type } }, searchFor('tea'))
+  expect(store.searchState('tea')).toMatchObject({ hasMore, count: 0 })
+})
+
 test('memory stays bounded, and what was seen last stays', () => {
   const store = createResearchApiStore()
   const batch = (from: number, count: number) => ({

@@ -84,7 +84,10 @@ export function createResearchApiStore({
   function noteSearch(keyword: string, found: readonly ApiItem[], body: JsonRecord, at: string): void {
     const known = searches.get(keyword)?.ids ?? []
     const ids = [...new Set([...known, ...found.map(({ id }) => id)])].slice(-MAX_IDS_OF_KEYWORD)
-    const hasMore = body.has_more !== 0 && body.has_more !== false && body.hasMore !== false
+    // An empty list may be a refusal. It then names the check that it wants, as `verify_check`.
+    const isRefused = /_check$/.test(textForm(recordOf(body.search_nil_info).search_nil_type))
+    const isLast = body.has_more === 0 || body.has_more === false || body.hasMore === false
+    const hasMore = isRefused || !isLast
     keepNewest(searches, keyword, { ids, hasMore, version: ++version, at }, MAX_KEYWORDS)
   }
 

@@ -208,12 +208,15 @@ const UNREADABLE: Readonly<Record<string, string>> = {
 
 async function noteFailure(run: Run, handle: string, profileState?: ProfileState): Promise<void> {
   const { kind, state, timing, job } = run
+  const hasFailedBefore = state.profileLoadFailure?.handle === handle
   const { reason, stop, backoffMs, text } = profileFailureStep(state, handle, profileState)
   if (kind !== 'research') {
     // The creator may have been renamed: old addresses of posts lead to the new ones.
     if (reason === 'missing') return
     // A creation has its own way on without the post.
     if (UNREADABLE[reason] && !job.adaptationId) await run.fail(UNREADABLE[reason])
+    // Its person has looked, and wants the post: that may well show where TikTok keeps its creator's list back.
+    if (hasFailedBefore) return
     await run.handOver(
       'Das Profil lädt gerade nicht. Bisherige Treffer bleiben erhalten; bitte TikTok im Recherche-Browser prüfen.',
     )

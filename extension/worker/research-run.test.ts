@@ -4,6 +4,7 @@ import type { PendingAnswer, ProgressReport } from '../../src/models/research/br
 import type { ResearchJob } from '../../src/models/research/research-job.ts'
 import type { WorkerBrowser } from '../../src/models/research/worker-host.ts'
 import { type BridgeClient, BridgeInterrupted } from './bridge-client.ts'
+import type { ReadPage, ReadPost } from './page-programs.ts'
 import { createPageReader } from './page-reader.ts'
 import { createResearchRun, handoffKind } from './research-run.ts'
 import { createWorkerSession } from './worker-session.ts'
@@ -16,13 +17,16 @@ interface Surroundings {
   bridge?: Partial<BridgeClient>
   /** What happens as soon as a page is opened. */
   onOpen?: () => void
+  /** What the page at an address shows. */
+  show?: (url: string) => Partial<ReadPage>
 }
 
 /** A worker with one search, and pages that never come. */
-function aRun({ job: fields = {}, pending = {}, bridge: others, onOpen = () => {} }: Surroundings) {
+function aRun({ job: fields = {}, pending = {}, bridge: others, onOpen = () => {}, show }: Surroundings) {
   const job = { id: 'search', keyword: '@maker', jobKind: 'link', postUrls: [post], ...fields } as ResearchJob
   const reports: Partial<ProgressReport>[] = []
   const stored: JsonRecord = {}
+  let url: string | undefined
   const browser = {
     storage: {
       local: {
@@ -33,10 +37,14 @@ function aRun({ job: fields = {}, pending = {}, bridge: others, onOpen = () => {
     },
     tabs: {
       create: async () => ({ id: 1 }),
-      get: async () => ({ id: 1, status: 'complete' }),
-      async update() {
+      get: async () => ({ id: 1, status: 'complete', url }),
+      async update(_id: number, to: { url: string }) {
+        if (show) url = to.url
         onOpen()
       },
+    },
+    scripting: {
+      executeScript: async () => [{ result: url && { url, posts: [], ...show?.(url) } }],
     },
   } as unknown as WorkerBrowser
   const bridge = {
@@ -71,6 +79,24 @@ test('a link whose post has shown nothing until the last page counts as unread',
   const { run, reports } = aRun({ job: { pages: 9 } })
   await run()
   expect(reports).toMatchObject([{ status: 'error', pages: 6 }])
+})
+
+test("a link leads to its post once its person has looked, though its creator's list stays away", async () => {
+  const slides = ['https://p16-sign.tiktokcdn.com/1.jpeg', 'https://p16-sign.tiktokcdn.com/2.jpeg']
+  const { run, reports } = aRun({
+    show: (url) =>
+      url === post
+        ? {
+            posts: [
+              { url, caption: 'Three breads', type: 'photo', views: null, slides, raw: {} } as ReadPost,
+            ],
+          }
+        : { profileState: 'error' },
+    bridge: { capture: async () => ({ media: [{ id: '7300000000000000001', files: slides }] }) as never },
+  })
+  expect(await run()).toContain('Das Profil lädt gerade nicht.')
+  await run()
+  expect(reports.at(-1)).toMatchObject({ status: 'done', measured: 1 })
 })
 
 test("a search steps aside for a creation, but not a creation's own", async () => {
