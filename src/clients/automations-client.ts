@@ -44,8 +44,12 @@ export type AutomationInput = Omit<AutomationFields, 'delivery' | 'autopilot' | 
     autopilotAccounts?: AutopilotAccounts
   }
 
-export const readAutomations = () =>
-  apiRequest<AutomationsState>('automations', undefined, { timeoutMs: TIMEOUT_MS, lists: ['automations'] })
+export const readAutomations = (workspaceId?: string) =>
+  apiRequest<AutomationsState>('automations', undefined, {
+    workspaceId,
+    timeoutMs: TIMEOUT_MS,
+    lists: ['automations'],
+  })
 /** Drafts that wait for their review, with their times. */
 export const readApprovals = () =>
   ask<{ approvals: ApprovalItem[]; autopilotScheduled: AutopilotScheduled[] }>('automations/approvals')

@@ -7,19 +7,25 @@ interface AffectedAutomationsProps {
   /** What becomes of them, translated. */
   title: string
   isAffected: (automation: ListedAutomation) => boolean
+  /** The active brand when absent. */
+  workspaceId?: string
 }
 
 /** Which automations use what is about to be deleted; nothing when there are none. */
-export function AffectedAutomations({ title, isAffected }: AffectedAutomationsProps): JSX.Element | null {
+export function AffectedAutomations({
+  title,
+  isAffected,
+  workspaceId,
+}: AffectedAutomationsProps): JSX.Element | null {
   const [automations, setAutomations] = useState<readonly ListedAutomation[]>([])
   useEffect(() => {
-    readAutomations().then(
+    readAutomations(workspaceId).then(
       (state) => setAutomations(state.automations),
       () => {
         // Their cards tell of it afterwards, too.
       },
     )
-  }, [])
+  }, [workspaceId])
   const affected = automations.filter(isAffected)
   if (affected.length === 0) return null
   return (

@@ -77,6 +77,30 @@ test('of two accounts, the posts of today are those of the one that the brand po
   }
 })
 
+test('whoever removes an account hears which automations go on without it', async () => {
+  const account = { id: 'a', workspaceId: 'main', platform: 'tiktok', expectedHandle: 'loma' }
+  vi.stubGlobal('vazuvedDesktop', {
+    listAccountProfiles: async () => ({ profiles: [account] }),
+    removeAccountProfile: async () => account,
+    inspectAccountProfile: async () => undefined,
+    preflightAccounts: async () => ({ workspaceId: 'main', profiles: [] }),
+    onAccountPreflight: () => () => {},
+    onBrowserStateChanged: () => () => {},
+  })
+  const automations = [
+    { name: 'Daily', status: 'active', channels: ['tiktok', 'instagram'] },
+    { name: 'Paused', status: 'paused', channels: ['tiktok'] },
+    { name: 'Elsewhere', status: 'active', channels: ['instagram'] },
+  ]
+  vi.stubGlobal('fetch', async (address: string) =>
+    Response.json(address.includes('automations') ? { automations } : { accounts: [], publications: [] }),
+  )
+  await render(<ChannelsHub />)
+  await page.getByRole('button', { name: 'Weitere Aktionen für TikTok' }).click()
+  await page.getByRole('menuitem', { name: 'Konto entfernen' }).click()
+  await expect.element(page.getByRole('dialog').getByText('Daily', { exact: true })).toBeVisible()
+})
+
 test('a phone that still shows an account leaves it to the computer whether the brand posts with it', async () => {
   const profile = { workspaceId: 'main', platform: 'tiktok', expectedHandle: 'loma' }
   const check = { handle: 'loma', status: 'connected', checkedAt: '2026-01-05T08:00:00.000Z' }

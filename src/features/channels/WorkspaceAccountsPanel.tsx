@@ -17,6 +17,7 @@ import { AccountSetupGuide } from './AccountSetupGuide.tsx'
 import { setupErrorMessage } from './account-setup.ts'
 import { accountHandleLabel, socialPlatformName } from './account-status.ts'
 import { beginAccount } from './begin-account.ts'
+import { KeptAutomations } from './KeptAutomations.tsx'
 import { type RowExtras, SocialAccountsList } from './SocialAccountsList.tsx'
 import { useAccountProfiles } from './use-account-profiles.ts'
 import { useConfirmedWork } from './use-confirmed-work.ts'
@@ -314,6 +315,7 @@ function RemovalDialog({
           return !staysConnected && (target?.profileId === id || isSame(target?.expectedHandle))
         }}
       />
+      <KeptAutomations workspaceId={workspaceId} channel={platform} />
     </ConfirmDialog>
   )
 }

@@ -33,6 +33,7 @@ import { YOUTUBE_SIGN_IN_FAILED } from '../../models/publishing/youtube-scopes.t
 import { makeStatus } from '../../models/status/status.ts'
 import { AccountConnectButton, AccountMenu, AccountPicker, AccountRow } from './AccountRow.tsx'
 import { setupErrorMessage } from './account-setup.ts'
+import { KeptAutomations } from './KeptAutomations.tsx'
 import type { RowExtras } from './SocialAccountsList.tsx'
 import { useConfirmedWork } from './use-confirmed-work.ts'
 import { WaitingPosts } from './WaitingPosts.tsx'
@@ -529,6 +530,7 @@ function ChannelRemoval({
           youtubeEnabled === true && youtubeChannelId === channelId
         }
       />
+      <KeptAutomations workspaceId={workspaceId} channel="youtube" />
     </ConfirmDialog>
   )
 }
