@@ -8,11 +8,11 @@ import { usePublicationHistory } from '../../clients/publication-history-client.
 import { voiceOverUrl } from '../../clients/video-studio-client.ts'
 import { Button } from '../../kit/Button.tsx'
 import { BottomSheet } from '../../kit/floating/BottomSheet.tsx'
-import { isStandIn } from '../../kit/floating/lost-focus.ts'
 import { useMediaQuery } from '../../kit/floating/media-queries.ts'
 import { Icon } from '../../kit/Icon.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 import { LinkButton } from '../../kit/TextLink.tsx'
+import { takesSpace } from '../../kit/takes-space.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { isOutdated } from '../../models/publishing/post-steps.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
@@ -352,16 +352,12 @@ function usePickedMusic(
   }, [session, trackId, excerptStartMs, isTaken, isUnwanted])
 }
 
-const TAKES_SPACE = 'input, textarea, select, [contenteditable], [role="menu"], [role="dialog"], .timeline'
-
 /** Space plays and stops, wherever it means nothing else. */
 function useSpaceBar(toggle: () => void): void {
   const pressed = useEffectEvent((event: KeyboardEvent) => {
     const { key, target, defaultPrevented, metaKey, ctrlKey, altKey } = event
     if (key !== ' ' || defaultPrevented || metaKey || ctrlKey || altKey) return
-    if (target instanceof Element && target.closest(TAKES_SPACE)) return
-    // A button reached by keyboard is pressed with it; one that was clicked, or got the focus by itself, is not.
-    if (target instanceof Element && target.matches('button:focus-visible') && !isStandIn(target)) return
+    if (takesSpace(target) || (target instanceof Element && target.closest('.timeline'))) return
     event.preventDefault()
     toggle()
   })

@@ -4,6 +4,7 @@ import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { Button } from '../Button.tsx'
 import { Switch } from '../Switch.tsx'
+import { takesSpace } from '../takes-space.ts'
 import { isStandIn, keepFocusInPlace } from './lost-focus.ts'
 
 keepFocusInPlace()
@@ -96,4 +97,20 @@ test('a button that got the focus by itself is one like others for whoever comes
   await userEvent.keyboard('{Shift>}{Tab}{/Shift}{Tab}')
   expect(document.activeElement).toBe(water)
   expect(isStandIn(water)).toBe(false)
+})
+
+test('the space bar presses a button that was reached by keyboard, and not one that was clicked', async () => {
+  await render(
+    <>
+      <Button>Shorter</Button>
+      <Button>Longer</Button>
+    </>,
+  )
+  const taken: boolean[] = []
+  const pressed = ({ key, target }: KeyboardEvent) => key === ' ' && taken.push(takesSpace(target))
+  window.addEventListener('keydown', pressed)
+  await page.getByRole('button', { name: 'Shorter' }).click()
+  await userEvent.keyboard(' {Tab} ')
+  window.removeEventListener('keydown', pressed)
+  expect(taken).toEqual([false, true])
 })

@@ -11,11 +11,15 @@ const BOUNDS = 'main, [role="dialog"], body'
 let goesByKeyboard = false
 /** Where the focus was put, until the user moves it on. */
 let standIn: Element | undefined
+let reached: EventTarget | null = null
 
 /** Once per page. */
 export function keepFocusInPlace(): void {
   window.addEventListener('keydown', () => (goesByKeyboard = true), true)
   window.addEventListener('pointerdown', () => (goesByKeyboard = false), true)
+  document.addEventListener('focusin', ({ target }) => {
+    reached = goesByKeyboard ? target : null
+  })
   document.addEventListener('focusout', ({ target, relatedTarget }) => {
     if (relatedTarget) standIn = undefined
     if (relatedTarget || !goesByKeyboard || !(target instanceof HTMLElement)) return
@@ -51,6 +55,9 @@ function returnOnceEnabled(control: HTMLElement): void {
 
 /** Whether the focus came there by itself, when what was used before went. */
 export const isStandIn = (target: EventTarget | null): boolean => target !== null && target === standIn
+
+/** Whether somebody went there by keyboard: they clicked nothing, and it didn't get the focus by itself. */
+export const isReachedByKeyboard = (target: EventTarget): boolean => target === reached && target !== standIn
 
 /** Whether a screen may lead the focus on: it is nowhere, or only where it was put for want of a better place. */
 export function isFocusFree(): boolean {

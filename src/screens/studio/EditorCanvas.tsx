@@ -30,7 +30,7 @@ export function EditorCanvas({ view }: { view: RefObject<ViewportCommands | null
     canvas: stage,
     zoom: state.zoom,
     setZoom: (zoom) => commands.update({ zoom }),
-    enabled: true,
+    enabled: !props.videoOpen,
   })
   useLayoutEffect(() => {
     view.current = canvasView

@@ -8,10 +8,9 @@ import {
   useState,
 } from 'react'
 import { isModalOpen } from '../../../kit/modal-stack.ts'
-import { isTextEntry } from '../../../kit/text-entry.ts'
+import { takesSpace } from '../../../kit/takes-space.ts'
 import { clamp } from '../../../models/core/numbers.ts'
 import { SLIDE_WIDTH } from '../../../models/slide/render-formats.ts'
-import { CANVAS_AREA } from '../editor-shortcuts.ts'
 import { followTwoFingers, type Point } from './two-fingers.ts'
 
 /*
@@ -162,11 +161,7 @@ export function useCanvasViewport({
   })
   const spacePressed = useEffectEvent((event: KeyboardEvent) => {
     if (event.code !== 'Space' || event.metaKey || event.ctrlKey || event.altKey) return
-    const { target } = event
-    const isElsewhere =
-      target instanceof Element && target !== document.body && target.closest(CANVAS_AREA) === null
-    const isButton = target instanceof Element && target.closest('button, [role="button"]') !== null
-    if (isElsewhere || isButton || isTextEntry(target) || isModalOpen()) return
+    if (takesSpace(event.target) || isModalOpen()) return
     event.preventDefault()
     if (!event.repeat) setPanning(true)
   })
