@@ -64,7 +64,8 @@ export async function keepRender<Manifest extends JsonRecord>(
   }
   await writeFileAtomically(join(folder, manifestName), JSON.stringify(manifest, null, 2))
   for (const name of await readdir(folder)) {
-    if (name !== videoName && name !== manifestName) await rm(join(folder, name), { force: true })
+    if (name === videoName || name === manifestName) continue
+    await rm(join(folder, name), { recursive: true, force: true }).catch(() => {})
   }
   return manifest as unknown as PublishingVideo & Manifest
 }
