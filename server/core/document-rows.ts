@@ -28,9 +28,11 @@ export function createDocumentRows(load: () => Iterable<{ id: string; document: 
       isOrdered = false
     },
     snapshot() {
-      documents ??= new Map(Array.from(load(), ({ id, document }) => [id, document]))
-      if (!isOrdered) documents = new Map([...documents].sort(([a], [b]) => (a < b ? -1 : 1)))
-      isOrdered = true
+      if (!documents || !isOrdered) {
+        const rows = documents ?? Array.from(load(), ({ id, document }) => [id, document] as const)
+        documents = new Map([...rows].sort(([a], [b]) => (a < b ? -1 : 1)))
+        isOrdered = true
+      }
       return [...documents.values()]
     },
   }
