@@ -196,6 +196,15 @@ test('a library that was moved to a drive without an index for several programs 
   expect(drafts(open()).size).toBe(2)
 })
 
+test('a library that is damaged on such a drive is repaired, too', () => {
+  const store = open()
+  fill(store)
+  store.close()
+  writeFileSync(file, readFileSync(file).fill(0xa7, 50 * 4096, 51 * 4096))
+  symlinkSync('nowhere', `${file}-shm`)
+  expect(drafts(open()).size).toBeGreaterThan(DRAFTS - 10)
+})
+
 test('a library that a backup program tidies and then reads at length stays the same one, and keeps what is saved', () => {
   const store = open()
   fill(store)

@@ -10,49 +10,30 @@ export interface DocumentRows {
 }
 
 export function createDocumentRows(load: () => Iterable<{ id: string; document: JsonRecord }>): DocumentRows {
-  let valid = false
-  let ids: string[] = []
-  let documents: JsonRecord[] = []
-
-  function position(id: string): number {
-    let low = 0
-    let high = ids.length
-    while (low < high) {
-      const middle = (low + high) >>> 1
-      if (ids[middle]! < id) low = middle + 1
-      else high = middle
-    }
-    return low
-  }
+  let documents: Map<string, JsonRecord> | undefined
+  /** Years of numbers may be written or removed at once, so their order waits for the next reader. */
+  let isOrdered = false
 
   return {
     upsert(id, text) {
-      if (!valid) return
-      const at = position(id)
-      const replaced = ids[at] === id ? 1 : 0
-      ids.splice(at, replaced, id)
-      documents.splice(at, replaced, JSON.parse(text))
+      if (!documents) return
+      isOrdered &&= documents.has(id)
+      documents.set(id, JSON.parse(text))
     },
     remove(id) {
-      if (!valid) return
-      const at = position(id)
-      if (ids[at] !== id) return
-      ids.splice(at, 1)
-      documents.splice(at, 1)
+      documents?.delete(id)
     },
     invalidate() {
-      valid = false
-      ids = []
-      documents = []
+      documents = undefined
+      isOrdered = false
     },
     snapshot() {
-      if (!valid) {
-        const rows = [...load()].sort((a, b) => (a.id < b.id ? -1 : a.id > b.id ? 1 : 0))
-        ids = rows.map((row) => row.id)
-        documents = rows.map((row) => row.document)
-        valid = true
+      if (!documents || !isOrdered) {
+        const rows = documents ?? Array.from(load(), ({ id, document }) => [id, document] as const)
+        documents = new Map([...rows].sort(([a], [b]) => (a < b ? -1 : 1)))
+        isOrdered = true
       }
-      return [...documents]
+      return [...documents.values()]
     },
   }
 }

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { Worker } from 'node:worker_threads'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { createDocumentRows } from './document-rows.ts'
 import { type CoreStore, openDocumentStore } from './document-store.ts'
 
 let folder: string
@@ -32,6 +33,17 @@ beforeEach(() => {
 afterEach(() => {
   store.close()
   rmSync(folder, { recursive: true, force: true })
+})
+
+test('after years, the numbers of thousands of posts can be cleared away at once', () => {
+  const ids = Array.from({ length: 200_000 }, (_, index) => String(index).padStart(6, '0'))
+  const rows = createDocumentRows(() => ids.map((id) => ({ id, document: { id } })))
+  rows.snapshot()
+  // Nobody gets an answer meanwhile.
+  const began = performance.now()
+  for (const id of ids.slice(0, 150_000)) rows.remove(id)
+  expect(rows.snapshot()).toHaveLength(50_000)
+  expect(performance.now() - began).toBeLessThan(3000)
 })
 
 test('a document reads back with its members in the order they were written', () => {

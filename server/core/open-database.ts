@@ -28,10 +28,7 @@ export function openDatabase(file: string, log: (line: string) => void): Databas
     if (isGone) noteBeginning(database, file)
     return database
   } catch (cause) {
-    const problem = storageProblem(cause)
-    const alone = problem || lacksIndex(cause) ? openAlone(file) : null
-    if (alone) return alone
-    if (problem) throw cause
+    if (storageProblem(cause)) throw cause
     if (!isDamaged(cause)) throw refusal(file, cause)
     return openWithoutLog(file, log) ?? openSalvaged(file, cause, log)
   }
@@ -57,7 +54,25 @@ function noteBeginning(database: DatabaseSync, file: string): void {
 
 const sizeOf = (file: string) => statSync(file, { throwIfNoEntry: false })?.size
 
-function openSound(file: string, locking = 'NORMAL'): DatabaseSync {
+/** On a network drive, a Mac's SQLite has no index that programs share, and opens no library that came there with one. */
+const lacksIndex = (error: unknown) => (error as { errcode?: number }).errcode === 14
+
+function openSound(file: string): DatabaseSync {
+  try {
+    return openLocking(file, 'NORMAL')
+  } catch (cause) {
+    const problem = storageProblem(cause)
+    if (!problem && !lacksIndex(cause)) throw cause
+    // A library that no other program may open meanwhile needs no further file, so what is stored still shows on a full disk.
+    try {
+      return openLocking(file, 'EXCLUSIVE')
+    } catch (found) {
+      throw problem ? cause : found
+    }
+  }
+}
+
+function openLocking(file: string, locking: 'NORMAL' | 'EXCLUSIVE'): DatabaseSync {
   const database = new DatabaseSync(file)
   try {
     database.exec(`PRAGMA busy_timeout = 5000; PRAGMA locking_mode = ${locking}; PRAGMA journal_mode = WAL`)
@@ -88,18 +103,6 @@ function openSound(file: string, locking = 'NORMAL'): DatabaseSync {
     // On a full disk, what is stored still shows.
   }
   return database
-}
-
-/** On a network drive, a Mac's SQLite has no index that programs share, and opens no library that came there with one. */
-const lacksIndex = (error: unknown) => (error as { errcode?: number }).errcode === 14
-
-/** A library that no other program may open meanwhile needs no further file, so what is stored still shows on a full disk. */
-function openAlone(file: string): DatabaseSync | null {
-  try {
-    return openSound(file, 'EXCLUSIVE')
-  } catch {
-    return null
-  }
 }
 
 function isDamaged(error: unknown): boolean {

@@ -2,7 +2,7 @@ import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import type { FrozenVideo, LicensedMusic } from '../../src/models/publishing/publication-record.ts'
 import type { RenderProgress } from '../../src/models/video/publishing-video.ts'
@@ -59,6 +59,7 @@ describe('the video of a slideshow', () => {
     ])
     expect(video.qa).toMatchObject({ duration: 18, video: { width: 1080, height: 1920 }, fullDecode: true })
     expect(video).toMatchObject({ version: 'dividaro-music-slideshow-v3', music: { id: 'paper-boats' } })
+    expect((await readdir(dirname(video.videoPath))).sort()).toEqual(['manifest.json', 'slideshow.mp4'])
 
     const frames = await readFrames(video.videoPath)
     expect(frames.count).toBe(540)

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { readFile, rename, rm, stat } from 'node:fs/promises'
+import { readdir, readFile, rename, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import type { PublishingVideo, VideoCheck } from '../../src/models/video/publishing-video.ts'
@@ -39,7 +39,7 @@ export async function intactRender(outputRoot: string, signature: string): Promi
   return manifest.videoSHA256 === digest ? { ...manifest, videoPath } : null
 }
 
-/** Gives a checked video its name and describes it. */
+/** Gives a checked video its name and describes it. The copies and parts that it was made of go: it is kept for good. */
 export async function keepRender<Manifest extends JsonRecord>(
   folder: string,
   {
@@ -63,6 +63,10 @@ export async function keepRender<Manifest extends JsonRecord>(
     qa,
   }
   await writeFileAtomically(join(folder, manifestName), JSON.stringify(manifest, null, 2))
+  for (const name of await readdir(folder)) {
+    if (name === videoName || name === manifestName) continue
+    await rm(join(folder, name), { recursive: true, force: true }).catch(() => {})
+  }
   return manifest as unknown as PublishingVideo & Manifest
 }
 
