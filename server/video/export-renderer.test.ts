@@ -18,7 +18,7 @@ import {
 } from '../../tests/support/film.ts'
 import { type ExportResult, renderExport } from './export-renderer.ts'
 import { writeFilmSound } from './film-sound.ts'
-import { type RunTool, runTool } from './media-tools.ts'
+import { ffmpegPath, type RunTool, runTool } from './media-tools.ts'
 import { type CheckedPlan, validatePlan } from './plan-check.ts'
 
 const [width, height] = [1080, 1920]
@@ -214,6 +214,25 @@ test('slides turn into each other where ffmpeg forgets how many frames a second 
   const run: RunTool = (file, args) =>
     runTool(file, args.map(forget), { timeoutMs: 60_000, maxBytes: 1_000_000 })
   expect((await readFrames((await renderExport({ plan, dir: folder, run })).videoPath)).count).toBe(30)
+  await rm(folder, { recursive: true, force: true })
+}, 60_000)
+
+test('a voice over music that begins anew is no louder than channels take it', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'radarez-again-'))
+  // Half a second of every other one is spoken.
+  const voice = Float32Array.from({ length: 48_000 * 12 }, (_, index) =>
+    index % 96_000 > 48_000 && index % 96_000 < 72_000 ? 0.4 * Math.sin(index / 35) : 0,
+  )
+  const sound = {
+    durationMs: 10_000,
+    music: { path: 'resources/music/late-coffee.mp3', excerptStartMs: 95_000 },
+    voiceOver: { path: await writeSound(folder, 'voice.wav', voice), offsetMs: 0 },
+    fades: { audioInMs: 0, audioOutMs: 0 },
+    mix: { musicDb: 0, voiceDb: 0, normalize: true },
+  }
+  const run: RunTool = (file, args) => runTool(file, args, { timeoutMs: 60_000, maxBytes: 1_000_000 })
+  const { integrated } = await writeFilmSound(sound, join(folder, 'sound.m4a'), { ffmpeg: ffmpegPath(), run })
+  expect(integrated).toBeCloseTo(-14, 0)
   await rm(folder, { recursive: true, force: true })
 }, 60_000)
 

@@ -63,7 +63,8 @@ export function buildAudioGraph(
   const inputs: string[] = []
   const parts: string[] = []
   const stereo = 'aresample=48000,aformat=channel_layouts=stereo'
-  const cut = `atrim=duration=${length},asetpts=N/SR/TB`
+  // Where music begins anew, its times go back: counted by samples, it ends with the film.
+  const cut = `asetpts=N/SR/TB,atrim=duration=${length}`
   if (music) {
     inputs.push('-stream_loop', '-1', '-ss', seconds(music.excerptStartMs), ...soundInput(music.path))
     const level = mix.musicDb - (voiceOver ? duckingDb : 0)

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import { storageProblem } from '../../src/models/core/storage-problem.ts'
+import { FILM_PROBLEMS } from '../../src/models/video/film-problems.ts'
 import { installedProgram } from '../../src/models/video/media-programs.ts'
 import { type OutsideProgram, startProgram } from '../core/outside-program.ts'
 
@@ -43,11 +44,7 @@ export class ToolError extends Error {
 const unfitWords =
   /^dyld|loading shared libraries|Unknown encoder|No such filter|Unrecognized option|unknown keyword/m
 
-const unfitProgram = (cause: unknown) =>
-  new AppError(
-    'Das Programm ffmpeg auf diesem Mac ist zu alt, unvollständig oder beschädigt. Ein vollständiges bekommst du mit Homebrew (brew.sh): Gib im Terminal „brew install ffmpeg-full“ ein.',
-    { cause },
-  )
+const unfitProgram = (cause: unknown) => new AppError(FILM_PROBLEMS.unfitProgram, { cause })
 
 /** One for another processor is refused at once. */
 function startTool(file: string, args: readonly string[]): OutsideProgram {
@@ -97,21 +94,13 @@ export async function runTool(
 
   const [output = Buffer.alloc(0), errors = Buffer.alloc(0)] = outputs.map((chunks) => Buffer.concat(chunks))
   const text = errors.toString('utf8')
-  if (startError?.code === 'ENOENT')
-    throw new AppError(
-      'Für Videos fehlt auf diesem Mac das Programm ffmpeg. Du bekommst es samt ffprobe mit Homebrew (brew.sh): Gib im Terminal „brew install ffmpeg-full“ ein.',
-    )
+  if (startError?.code === 'ENOENT') throw new AppError(FILM_PROBLEMS.noProgram)
   if (startError?.code === 'EACCES') throw unfitProgram(startError)
   if (exitCode !== 0 && unfitWords.test(text)) throw unfitProgram(text)
   if (startError) throw new ToolError(startError.message)
   // Some versions end well although the last bytes of a film found no room, and nobody can play the rest.
   if (/no space left on device/i.test(text)) throw storageProblem({ code: 'ENOSPC' })
-  if (!problem && program.process.signalCode === 'SIGKILL') {
-    // Linux ends whoever takes the most memory once there is none left, a Mac whatever it doesn't trust.
-    throw new AppError(
-      'Deinem Computer fehlt dafür Arbeitsspeicher. Schließe andere Programme und versuche es noch einmal. Hat macOS das Programm ffmpeg blockiert, erlaube es in den Systemeinstellungen unter „Datenschutz & Sicherheit“.',
-    )
-  }
+  if (!problem && program.process.signalCode === 'SIGKILL') throw new AppError(FILM_PROBLEMS.endedProgram)
   if (problem || exitCode !== 0)
     throw new ToolError(problem || text || `${file} ended with ${exitCode}.`, text)
   return { stdout: output, stderr: text }

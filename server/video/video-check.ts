@@ -1,5 +1,6 @@
 import { AppError } from '../../src/models/core/app-error.ts'
 import { recordOf, recordsOf } from '../../src/models/core/json.ts'
+import { FILM_PROBLEMS } from '../../src/models/video/film-problems.ts'
 import type { VideoCheck } from '../../src/models/video/publishing-video.ts'
 import { type Loudness, MEASURE_LOUDNESS, parseEbur128 } from './film-sound.ts'
 import { ffmpegPath, ffprobePath, type RunTool, runTool } from './media-tools.ts'
@@ -88,7 +89,7 @@ async function measureSound(file: string, run: RunTool): Promise<Loudness & { me
     : { ...parseLoudnorm(await listen(`${NORMALIZE_MUSIC}:print_format=json`)), meter: 'loudnorm' }
   const isAudible = measured.integrated >= quietest && measured.integrated <= loudest
   if (!isAudible || !(measured.truePeak <= highestPeak)) {
-    throw new AppError('Musik ist stumm, zu leise oder übersteuert.')
+    throw new AppError(FILM_PROBLEMS.noSound)
   }
   return measured
 }

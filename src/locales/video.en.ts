@@ -5,6 +5,7 @@ const texts: Readonly<Record<string, string>> = {
   'Slide {v0} sagt jetzt etwas anderes als deine Untertitel.': 'Slide {v0} now says something else than your captions.',
   'Schalte dazu in den Systemeinstellungen unter „Tastatur“ das Diktat für {v0} ein.': 'Turn on Dictation for {v0} in System Settings, under “Keyboard”.',
   'Untertitel sagen noch etwas anderes.': 'Captions still say something else.',
+  'Instagram nimmt Reels erst ab 3 Sekunden an.': 'Instagram only takes reels of 3 seconds or more.',
   'Slide-Text übernehmen': 'Use the slide’s text',
   'Szene zurückholen': 'Bring back a scene',
   'Nur die Stimme, ohne Musik': 'Voice only, no music',

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { storageProblem } from '../../../src/models/core/storage-problem.ts'
 import { PICTURES_GONE } from '../../../src/models/publishing/publication-issues.ts'
+import { FILM_PROBLEMS } from '../../../src/models/video/film-problems.ts'
 import { KeychainError } from '../../core/secure-credentials.ts'
 import { instagram } from './instagram.ts'
 import { channelIssue } from './registry.ts'
@@ -109,9 +110,12 @@ for (const [channel, state, code, kind] of issues) {
   })
 }
 
-test('a post that a full disk stopped says so', () => {
-  const error = storageProblem({ code: 'ENOSPC' })?.message
-  expect(channelIssue('instagram', { status: 'blocked', error })?.message).toBe(error)
+test('a post says what its owner has to put right before there can be a film', () => {
+  for (const error of [storageProblem({ code: 'ENOSPC' })?.message, ...Object.values(FILM_PROBLEMS)]) {
+    expect(channelIssue('instagram', { status: 'blocked', error })?.message).toBe(error)
+    const short = { status: 'failed', failurePhase: 'before-upload', error }
+    expect(channelIssue('youtube', short)?.message).toBe(error)
+  }
 })
 
 test('the slideshow channels name every problem of a post', () => {

@@ -4,6 +4,7 @@ import {
   SLIDESHOW_CHANNELS,
   type SlideshowChannelId,
 } from '../../../src/models/publishing/channel-capabilities.ts'
+import { isFilmProblem } from '../../../src/models/video/film-problems.ts'
 import { bluesky } from './bluesky.ts'
 import { type ChannelAdapter, type ClassifiedError, classifyError, UNKNOWN_ERROR } from './contract.ts'
 import { instagram } from './instagram.ts'
@@ -59,9 +60,9 @@ export function channelIssue(
   const { code, kind, message } = classifyError(adapter, error, { afterSend: !beforeSend })
   // Whatever it was, it came before the post.
   if (beforeSend && kind === UNKNOWN_ERROR.kind) {
-    const reason = isStorageProblem(error.message) && String(error.message)
+    const isTold = isStorageProblem(error.message) || isFilmProblem(error.message)
     const stopped = 'Vor dem Senden angehalten. Es wurde nichts gesendet.'
-    return { code, kind: 'retry-safe', message: reason || stopped }
+    return { code, kind: 'retry-safe', message: isTold ? String(error.message) : stopped }
   }
   return { code, kind, message }
 }

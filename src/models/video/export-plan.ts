@@ -111,6 +111,8 @@ export interface PreflightFacts {
   outdatedCaptions?: readonly number[]
 }
 
+/** Instagram refuses shorter ones, without a word that would reach their owner. */
+const shortestReelMs = 3000
 /** A voice-over may end a little after the picture. */
 const voiceOverGraceMs = 500
 
@@ -134,6 +136,7 @@ export function preflight(
 
   if (shots.length < 2) block('shots', 'Mindestens 2 Slides.')
   if (durationMs > PROJECT_MAX_MS) block('length', 'Höchstens 180 Sekunden.')
+  if (durationMs < shortestReelMs) warn('short', 'Instagram nimmt Reels erst ab 3 Sekunden an.')
   for (const slideIndex of missingImages) {
     issues.push({ kind: 'image', level: 'block', message: 'Bild fehlt.', slideIndex })
   }

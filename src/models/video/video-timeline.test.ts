@@ -112,6 +112,8 @@ describe('before an export', () => {
       'Höchstens 180 Sekunden.',
     ])
     expect(preflight(project, [{}, {}, {}])).toEqual([])
+    const short = { ...project, shots: project.shots.map((shot) => ({ ...shot, durationMs: 900 })) }
+    expect(preflight(short, [{}, {}, {}])).toMatchObject([{ kind: 'short', level: 'warn' }])
   })
 
   test('the size is guessed', () => {

@@ -277,7 +277,7 @@ test('captions travel as SRT', () => {
   const srt = toSrt(resolveCaptions(videoWith(spoken('Hallo', 3_723_456, 3_724_000))))
   expect(srt).toBe('1\n01:02:03,456 --> 01:02:04,000\nHallo\n')
   const file =
-    '\uFEFF1\r\n00:00:01.5 --> 00:00:04,000\r\n{\\an8}Eins zwei drei vier fünf sechs\r\n\r\n2\r\nohne Zeit\r\n\r\n3\r\n00:00:05,000 --> 00:00:05,000\r\nleer'
+    '\uFEFF1\r\n00:00:01.5 --> 00:00:04,000\r\n{\\an8}Eins zwei drei vier fünf sechs\r\n \r\n2\r\nohne Zeit\r\n\r\n3\r\n00:00:05,000 --> 00:00:05,000\r\nleer'
   expect(times(parseSrt(file))).toEqual([[1500, 4000]])
   const cut = parseSrt(file.replace('01.5', '01,0'), { wordsPerLine: 4 })
   expect(lines(cut)).toEqual(['Eins zwei drei vier', 'fünf sechs'])

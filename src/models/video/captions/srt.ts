@@ -28,7 +28,7 @@ export function parseSrt(text: string, { wordsPerLine = 0 }: { wordsPerLine?: nu
   const blocks = text
     .replace(/^\uFEFF/, '')
     .replace(/\r\n?/g, '\n')
-    .split(/\n{2,}/)
+    .split(/\n\s*\n/)
   return blocks
     .flatMap((block) => readBlock(block, wordsPerLine))
     .sort((first, second) => first.startMs - second.startMs)
