@@ -186,7 +186,7 @@ test.each([
     { times: ['08:00', '19:00'], weekdays: [1, 3, 0, 4, 5], language: 'en' },
   ],
   ['automation.update', { weekdays: 'Fr-So' }, { weekdays: [5, 6, 0] }],
-  ['automation.update', { times: ['7:30 pm', 'abends'] }, { times: ['19:30'] }],
+  ['automation.update', { times: ['7:30 pm', 'abends', '24:00', '8:75'] }, { times: ['19:30', '00:00'] }],
   // As CONTEXT names it.
   ['automation.update', { delivery: 'approval' }, { delivery: 'approval', autopilot: false }],
   ['automation.update', { status: 'paused' }, { status: 'paused', paused: true }],
