@@ -308,12 +308,13 @@ function channelOf(named: unknown): string {
   return (letters && AUTOMATION_CHANNELS.find(isMeant)) || said
 }
 
-/** "19 Uhr" is 19:00, and so is "7 pm". What is no time is left out: nobody shall agree to it. */
+/** "19 Uhr" is 19:00, and so is "7 pm"; "24 Uhr" is 00:00. What is no time is left out: nobody shall agree to it. */
 function timeOfDay(named: unknown): string[] {
   const [, said, minute = '00', half] =
-    /^(\d{1,2})(?:[:.](\d\d))?(?::00)?\s*(?:Uhr|([ap])\.?m\.?)?$/i.exec(textForm(named).trim()) ?? []
+    /^(\d|[01]\d|2[0-4])(?:[:.]([0-5]\d))?(?::00)?\s*(?:Uhr|([ap])\.?m\.?)?$/i.exec(textForm(named).trim()) ??
+    []
   if (!said) return []
-  const hour = half ? (Number(said) % 12) + (half.toLowerCase() === 'p' ? 12 : 0) : said
+  const hour = half ? (Number(said) % 12) + (half.toLowerCase() === 'p' ? 12 : 0) : Number(said) % 24
   return [`${String(hour).padStart(2, '0')}:${minute}`]
 }
 

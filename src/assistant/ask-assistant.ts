@@ -1,6 +1,7 @@
 import { agentSurface } from '../clients/agent-surfaces.ts'
 import { askOnce } from '../clients/ask-once.ts'
 import { readAutomations } from '../clients/automations-client.ts'
+import { runsOnPhone } from '../clients/desktop-bridge.ts'
 import { readResults } from '../clients/results-client.ts'
 import { rememberResultsSummary, resultsSummaryAge, resultsSummaryFor } from '../clients/results-summary.ts'
 import { userTimeZone } from '../clients/user-time-zone.ts'
@@ -81,6 +82,7 @@ async function describeScreen(
   const storyboard = agentSurface('storyboard')?.snapshot()
   return {
     ...agentSurface('app')?.snapshot(),
+    ...(runsOnPhone() && { device: 'phone' }),
     results,
     editor: agentSurface('editor')?.snapshot() ?? null,
     ...(storyboard ? { storyboard } : {}),

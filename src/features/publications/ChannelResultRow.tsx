@@ -65,21 +65,21 @@ export function ChannelResultRow({
     : shorts?.accounts.find(({ channelId }) => channelId === job.youtubeChannelId)
   const address = livePostAddress(row)
   const onPhone = runsOnPhone()
-  /** What became of opening the account: on a phone, nothing else shows it. */
-  const [news, setNews] = useState('')
-  const [notOpened, setProblem] = useState('')
+  const state = status?.state
+  /** What became of opening the account, as long as the post stands as it did: on a phone, nothing else shows it. */
+  const [opening, setOpening] = useState({ state, news: '', problem: '' })
+  const { news, problem: notOpened } = opening.state === state ? opening : { news: '', problem: '' }
   // Another device may have sent it meanwhile.
-  const hasGoneOn = ['running', 'succeeded'].includes(status?.state ?? '')
+  const hasGoneOn = ['running', 'succeeded'].includes(state ?? '')
   const problem = notOpened || (notResumed?.channel === channel && !hasGoneOn && notResumed.why)
   const openAccount = async (open: NonNullable<typeof onCheckAccount>) => {
-    setProblem('')
-    if (onPhone) setNews(OPENING_ACCOUNT)
+    setOpening({ state, news: onPhone ? OPENING_ACCOUNT : '', problem: '' })
     try {
       await open(channel, profileId)
-      if (onPhone) setNews(ACCOUNT_IS_OPEN)
+      setOpening({ state, news: onPhone ? ACCOUNT_IS_OPEN : '', problem: '' })
     } catch (error) {
-      setNews('')
-      setProblem(setupErrorMessage(error, 'Das Konto konnte nicht geöffnet werden.'))
+      const problem = setupErrorMessage(error, 'Das Konto konnte nicht geöffnet werden.')
+      setOpening({ state, news: '', problem })
     }
   }
   const checkAccount = profileId && onCheckAccount ? () => void openAccount(onCheckAccount) : null

@@ -20,20 +20,26 @@ const unclear = {
   accountTargets: { tiktok: { profileId: 'own-tiktok' } },
 } as unknown as ListedPublication
 
-test('a phone says below the button what came of opening the account, and why it could not be opened', async () => {
+test('a phone says below the button what came of opening the account, until the post goes on', async () => {
   window.vazuvedDesktop = { __mobileAccessShim: true } as PageBridge
   const open = vi
     .fn<() => Promise<unknown>>()
     .mockRejectedValueOnce(new Error('Das Konto gehört zu einer anderen Marke.'))
     .mockResolvedValue(undefined)
-  const screen = await render(<PublicationResultCard job={unclear} onCheckAccount={open} />)
+  const card = (job = unclear) => <PublicationResultCard job={job} onCheckAccount={open} />
+  const screen = await render(card())
   const row = screen.getByRole('listitem')
   const check = row.getByRole('button', { name: 'Auf TikTok prüfen' })
   await check.click()
   await expect.element(row.getByRole('alert')).toHaveTextContent('Das Konto gehört zu einer anderen Marke.')
   await check.click()
-  await expect.element(row.getByText(/^Das Konto ist auf deinem .* offen\.$/)).toBeVisible()
+  const isOpen = row.getByText(/^Das Konto ist auf deinem .* offen\.$/)
+  await expect.element(isOpen).toBeVisible()
   expect(row.getByRole('alert').elements()).toEqual([])
+  const live = { status: 'published', confirmation: 'explicit-success' }
+  await screen.rerender(card({ ...unclear, channels: { tiktok: live } } as unknown as ListedPublication))
+  await expect.element(row.getByText('Live', { exact: true })).toBeVisible()
+  expect(isOpen.elements()).toEqual([])
 })
 
 test('whoever goes on with a post that they stopped reads that their edits since are not in it, and plans it by no single press', async () => {
