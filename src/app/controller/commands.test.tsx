@@ -1993,6 +1993,17 @@ test('an idea that was typed when the window closed begins the next new slidesho
   expect(app.get().draft.topic).toBe('')
 })
 
+test('a new slideshow is still open after a reload, though nothing was typed yet', async () => {
+  const draft = aDraft('d1', ['One'])
+  service['drafts/d1'] = () => draft
+  await app.commands.createPost()
+  rememberView(app)
+  app = createApp({ id: 'main', name: 'Loma' })
+  app.update({ brandState: { drafts: [draft] } as unknown as BrandState })
+  await openDraftAtStart(app)
+  expect([app.get().page, app.get().draft.step, titles()]).toEqual(['studio', 'brief', []])
+})
+
 test('an idea that was typed when the window ended without a word begins the next new slideshow, once', async () => {
   const type = (topic: string) => changeDraft(app, app.get().draft.editor, { topic, briefTouched: true })
   await app.commands.createPost()

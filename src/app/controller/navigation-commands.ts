@@ -201,7 +201,9 @@ export function rememberView(app: AppController): void {
 
 function viewOf({ page, keyword, filters, draft, creation }: AppState): WorkspaceView {
   const { draftId } = draft
-  const hasBrief = draft.slides.length === 0 && draft.briefTouched
+  // Also a new one, before anything was typed.
+  const isBriefOpen = page === 'studio' && creation.studioView === 'editor' && draft.step === 'brief'
+  const hasBrief = draft.slides.length === 0 && (draft.briefTouched || isBriefOpen)
   const brief = hasBrief ? { brief: briefFields(draft) } : {}
   // A draft that was never saved may be kept on the device under the id it will get.
   const openId = draftId ?? (draft.slides.length > 0 ? draft.editor.draftId : null)
