@@ -110,20 +110,30 @@ test('a post with few words or none is not named after who may see it, and "Day 
     addPost(`730000000000000000${place}`, 'my.shop', '12')
     Object.assign(tiktok.posts.at(-1)!, { caption, underReview: caption === 'Day 3' })
   }
+  // What is under review is listed from the second time on.
+  tiktok.page('/tiktokstudio/content', 'my.shop')
   await start().run()
   expect(sent[0]?.rows.map(({ caption }) => caption)).toEqual(['Day 3', '🧼🫧', ''])
   expect(sent[0]?.rows.map(({ publishedAt }) => publishedAt)).not.toContain(null)
 })
 
-test('a post without a description has no link, and lends its numbers to no other one', async () => {
-  const row = (post: string, ...numbers: number[]) =>
-    `<div data-tt="components_PostTable_Absolute">${post}${numbers.map((count) => `<p>${count}</p>`).join('')}</div>`
-  const described = '<a href="/@my.shop/video/7300000000000000001">5 quiet habits</a>'
-  shown = `<h1>Posts 2</h1><div data-tt="components_PostTable_Container">
-    ${row(described, 1200, 34, 5)}${row('<div>No description</div>', 9, 8, 7)}</div>`
-  await start().run()
-  expect(sent[0]?.rows).toMatchObject([{ caption: '5 quiet habits', views: 1200, likes: 34, comments: 5 }])
-})
+for (const [what, other] of [
+  ['without a description has no link, and lends its numbers to no other one', '<div>No description</div>'],
+  [
+    'that TikTok has yet to publish is no post that nobody has seen',
+    '<a href="/@my.shop/video/7300000000000000002">Soon</a><i data-icon="Alarm"></i><p>Nov 3, 9:30 PM</p>',
+  ],
+] as const) {
+  test(`a post ${what}`, async () => {
+    const row = (post: string, ...numbers: number[]) =>
+      `<div data-tt="components_PostTable_Absolute">${post}${numbers.map((count) => `<p>${count}</p>`).join('')}</div>`
+    const described = '<a href="/@my.shop/video/7300000000000000001">5 quiet habits</a>'
+    shown = `<h1>Posts 2</h1><div data-tt="components_PostTable_Container">
+      ${row(described, 1200, 34, 5)}${row(other, 9, 8, 7)}</div>`
+    await start().run()
+    expect(sent[0]?.rows).toMatchObject([{ caption: '5 quiet habits', views: 1200, likes: 34, comments: 5 }])
+  })
+}
 
 test('a renamed account is told from one without posts, and gives no numbers', async () => {
   addPost('7300000000000000001', 'my.shop', '1.2K')

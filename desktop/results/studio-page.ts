@@ -67,7 +67,10 @@ function readStudioPage(): StudioReading {
   for (const link of links) {
     if (rows.length === maxRows || seen.has(link.href)) continue
     seen.add(link.href)
-    const texts = textsIn(rowAround(link))
+    const row = rowAround(link)
+    // TikTok has yet to publish it.
+    if (row.querySelector('[data-icon="Alarm"]')) continue
+    const texts = textsIn(row)
     const [views, likes, comments] = texts
       .map(numberOf)
       .filter((number) => number !== null)

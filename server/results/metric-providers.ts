@@ -397,7 +397,11 @@ export function createMetricProviders({
       const newest = [...ids].slice(0, maxPosts)
       const videos = new Map<string, ListedPost>()
       for (const group of groupsOf(newest, 50)) {
-        const query = { part: 'statistics,contentDetails,snippet', id: group.join(','), maxResults: '50' }
+        const query = {
+          part: 'statistics,contentDetails,snippet,status',
+          id: group.join(','),
+          maxResults: '50',
+        }
         for (const row of parseYoutubeVideos(await askYoutube(access, 'videos', query))) {
           videos.set(row.platformId, row)
         }

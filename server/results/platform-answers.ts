@@ -168,7 +168,9 @@ function parseIsoDuration(value: unknown): number | null {
 }
 
 export function parseYoutubeVideos(answer: JsonRecord): ListedPost[] {
-  return youtubeItems(answer).map((video) => {
+  // Their owner is also told of those that nobody can see, as their time has yet to come.
+  const videos = youtubeItems(answer).filter(({ status }) => recordOf(status).privacyStatus !== 'private')
+  return videos.map((video) => {
     const platformId = textForm(video.id)
     const { title, publishedAt, thumbnails } = recordOf(video.snippet)
     const pictures = recordOf(thumbnails)

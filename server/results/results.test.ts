@@ -47,9 +47,11 @@ test('each platform gives what it has, and nothing is made up for the rest', asy
     aPost('tiktok', { shares: 9 }),
     aPost('instagram'),
     aPost('youtube', { likes: undefined, seconds: 181 }),
+    aPost('youtube', { id: 'notYetOut_1', views: 0, isPrivate: true }),
   )
   const { status, state } = await sync()
   expect(status).toBe('ok')
+  expect(state.posts).toHaveLength(3)
   const numbers = Object.fromEntries(
     state.posts.map((post: { channel: string; metrics: object }) => [
       post.channel,

@@ -19,6 +19,8 @@ export interface MeasuredPost {
   reach?: number
   /** Seconds; of YouTube videos. */
   seconds?: number
+  /** On YouTube, also until the time that it was given there. */
+  isPrivate?: boolean
   /** From before the account on Instagram was a professional one. */
   isEarly?: boolean
   /** Fewer than five people have seen it: Instagram keeps its numbers back. */
@@ -222,7 +224,7 @@ export function createMetricsPlatforms() {
     const parts = (query.get('part') ?? '').split(',')
     const items = all
       .filter(({ id }) => ids.includes(id))
-      .map(({ id, title, publishedAt, views, likes, comments, seconds = 30 }) => {
+      .map(({ id, title, publishedAt, views, likes, comments, seconds = 30, isPrivate }) => {
         const text = (value: number | undefined) => (value === undefined ? {} : String(value))
         const statistics = {
           viewCount: String(views),
@@ -234,6 +236,7 @@ export function createMetricsPlatforms() {
           statistics,
           contentDetails: { duration: `PT${seconds}S` },
           snippet: { title, publishedAt, thumbnails },
+          status: { privacyStatus: isPrivate ? 'private' : 'public' },
         }
         return { id, ...Object.fromEntries(parts.map((part) => [part, whole[part]])) }
       })
