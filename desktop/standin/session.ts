@@ -243,8 +243,8 @@ export class Session extends EventEmitter {
       copyFileSync(received, desk.savePath)
       item.emit('done', {}, 'completed')
     } catch {
-      // Its disk is full, or gone.
-      item.emit('done', {}, 'interrupted')
+      // Its disk is full, or gone. What comes from a server could be asked for once more.
+      item.emit(item.getURL().startsWith('http') ? 'updated' : 'done', {}, 'interrupted')
     }
     rmSync(received, { force: true })
   }
@@ -267,6 +267,10 @@ class DownloadItem extends EventEmitter {
 
   getFilename(): string {
     return this.filename
+  }
+
+  cancel(): void {
+    this.emit('done', {}, 'cancelled')
   }
 
   setSaveDialogOptions(options: object): void {

@@ -44,9 +44,15 @@ export async function openMainWindow(program: Program, commands: AppCommands): P
   })
   appPage.session.on('will-download', (_event, item) => {
     // The page has long said that its file is saved.
+    const tellUnsaved = () => void program.showDialog(unsavedFileNotice(item.getFilename())).catch(() => {})
     item.once('done', (_done, state) => {
-      if (state === 'interrupted')
-        void program.showDialog(unsavedFileNotice(item.getFilename())).catch(() => {})
+      if (state === 'interrupted') tellUnsaved()
+    })
+    item.on('updated', (_updated, state) => {
+      if (state !== 'interrupted') return
+      tellUnsaved()
+      // Of a video, Chromium keeps what it has, as a file that looks whole, and waits to be asked for the rest.
+      item.cancel()
     })
   })
   followLoads(appPage)

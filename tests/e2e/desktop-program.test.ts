@@ -189,13 +189,18 @@ test('an editor with unsaved changes keeps the window until its user lets go, an
   await inPage('vazuvedDesktop.setEditorState({ dirty: false, busy: false })')
 })
 
-test('whoever saves a file where there is no room for it hears so', async () => {
+test.each([
+  ['slides.zip', `URL.createObjectURL(new Blob(['slides']))`],
+  // Videos come from the service.
+  ['video.mp4', `'/ui/starter/food-1.jpg'`],
+])('whoever saves %s where there is no room for it hears so', async (name, address) => {
   await program.atDesk(({ desk }) => {
-    desk.savePath = '/nowhere/tea.png'
+    desk.savePath = '/nowhere/file'
   })
-  await inPage(`Object.assign(document.createElement('a'), {
-    href: URL.createObjectURL(new Blob(['tea'])), download: 'tea.png' }).click()`)
-  await until(() => program.atDesk(({ desk }) => desk.dialogs.at(-1)?.message.includes('tea.png')))
+  await inPage(
+    `Object.assign(document.createElement('a'), { href: ${address}, download: '${name}' }).click()`,
+  )
+  await until(() => program.atDesk(({ desk }, file) => desk.dialogs.at(-1)?.message.includes(file), name))
 })
 
 test('the release start-up test says how it went, and ends', async () => {
