@@ -129,7 +129,7 @@ for (const [what, other] of [
       `<div data-tt="components_PostTable_Absolute">${post}${numbers.map((count) => `<p>${count}</p>`).join('')}</div>`
     const described = '<a href="/@my.shop/video/7300000000000000001">5 quiet habits</a>'
     shown = `<h1>Posts 2</h1><div data-tt="components_PostTable_Container">
-      ${row(described, 1200, 34, 5)}${row(other, 9, 8, 7)}</div>`
+      ${row(described, 1200, 34, 5)}${row(other, 0, 0, 0)}</div>`
     await start().run()
     expect(sent[0]?.rows).toMatchObject([{ caption: '5 quiet habits', views: 1200, likes: 34, comments: 5 }])
   })

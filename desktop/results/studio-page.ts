@@ -68,14 +68,14 @@ function readStudioPage(): StudioReading {
     if (rows.length === maxRows || seen.has(link.href)) continue
     seen.add(link.href)
     const row = rowAround(link)
-    // TikTok has yet to publish it.
-    if (row.querySelector('[data-icon="Alarm"]')) continue
     const texts = textsIn(row)
     const [views, likes, comments] = texts
       .map(numberOf)
       .filter((number) => number !== null)
       .slice(-3)
     if (views === undefined || likes === undefined || comments === undefined) continue
+    // TikTok has yet to publish it.
+    if (views === 0 && row.querySelector('[data-icon="Alarm"]')) continue
     // Beside it may stand that the post is under review, or kept out of the feed.
     const caption = captionIn(textsIn(link)) || captionIn(texts)
     rows.push({
