@@ -1,4 +1,7 @@
-/** Why there can't be a film before its owner has done something about it. German. */
+/**
+ * Why there can't be a film before its owner has done something about it. German. A post that needs one says it; of other
+ * errors it says only that nothing was sent.
+ */
 export const FILM_PROBLEMS = Object.freeze({
   noProgram:
     'Für Videos fehlt auf diesem Mac das Programm ffmpeg. Du bekommst es samt ffprobe mit Homebrew (brew.sh): Gib im Terminal „brew install ffmpeg-full“ ein.',
