@@ -84,6 +84,15 @@ test('a question on a slide stays one in the post text', () => {
   expect(tiktok).toBe('Oktopusse. Was stimmt? Schau nach. Weniger: Drei genügen. Bis bald: Ida.')
 })
 
+test.each(['お湯は九十三度です。', '„Weniger ist mehr.“', 'Los geht’s 👩🏽‍🍳'])(
+  'a slide that says "%s" gets no second end in the post text',
+  (title) => {
+    const slides = [{ title }, { title: '温度は？', body: title }]
+    const { tiktok } = fallbackPublishCopy({ ...draft(title), slides } as unknown as Draft)
+    expect(tiktok).toBe(`${title} 温度は？ ${title}`)
+  },
+)
+
 test.each(['Eigene Version', 'My version', 'My version · Progress so far', 'Unbenannt'])(
   '"%s" is no name: the post is called by its first slide, and no filler goes out',
   (title) => {
