@@ -43,6 +43,8 @@ test('hashtags are mixed from all lists, with two broad ones at most', () => {
   expect(keywordHashtags(['Où manger avec nous', 'Pour les enfants aussi'])).toEqual(['#manger', '#enfants'])
   // As PDFs write it.
   expect(keywordHashtags(['Frühstück'.normalize('NFD')])).toEqual(['#Frühstück'])
+  // Nobody looks for decorated letters.
+  expect(keywordHashtags(['𝓑𝓮𝓼𝓽𝓮𝓻 𝐊𝐚𝐟𝐟𝐞𝐞'])).toEqual(['#Bester', '#Kaffee'])
   expect(youtubeTagsFor({ hashtags: ['#SelfCareTips'], topic: 'a, b', brand: 'Q' })).toEqual([
     'Self Care Tips',
     'a b',
