@@ -61,7 +61,7 @@ export function keywordHashtags(
 ): string[] {
   const scores = new Map<string, { word: string; score: number }>()
   for (const [index, text] of texts.entries()) {
-    for (const [word] of text.normalize('NFC').matchAll(KEYWORD)) {
+    for (const [word] of text.normalize('NFKC').matchAll(KEYWORD)) {
       const key = word.toLowerCase()
       if (STOP_WORDS.has(key) || word.length > 30) continue
       const known = scores.get(key) ?? { word, score: 0 }

@@ -43,6 +43,8 @@ test('hashtags are mixed from all lists, with two broad ones at most', () => {
   expect(keywordHashtags(['Où manger avec nous', 'Pour les enfants aussi'])).toEqual(['#manger', '#enfants'])
   // As PDFs write it.
   expect(keywordHashtags(['Frühstück'.normalize('NFD')])).toEqual(['#Frühstück'])
+  // Nobody looks for decorated letters.
+  expect(keywordHashtags(['𝓑𝓮𝓼𝓽𝓮𝓻 𝐊𝐚𝐟𝐟𝐞𝐞'])).toEqual(['#Bester', '#Kaffee'])
   expect(youtubeTagsFor({ hashtags: ['#SelfCareTips'], topic: 'a, b', brand: 'Q' })).toEqual([
     'Self Care Tips',
     'a b',
@@ -83,6 +85,15 @@ test('a question on a slide stays one in the post text', () => {
   const { tiktok } = fallbackPublishCopy({ ...draft('Oktopusse'), slides } as unknown as Draft)
   expect(tiktok).toBe('Oktopusse. Was stimmt? Schau nach. Weniger: Drei genügen. Bis bald: Ida.')
 })
+
+test.each(['お湯は九十三度です。', '„Weniger ist mehr.“', 'Los geht’s 👩🏽‍🍳'])(
+  'a slide that says "%s" gets no second end in the post text',
+  (title) => {
+    const slides = [{ title }, { title: '温度は？', body: title }]
+    const { tiktok } = fallbackPublishCopy({ ...draft(title), slides } as unknown as Draft)
+    expect(tiktok).toBe(`${title} 温度は？ ${title}`)
+  },
+)
 
 test.each(['Eigene Version', 'My version', 'My version · Progress so far', 'Unbenannt'])(
   '"%s" is no name: the post is called by its first slide, and no filler goes out',

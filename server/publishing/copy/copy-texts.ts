@@ -37,14 +37,17 @@ export function cleanTitle(value: unknown): string {
 /** "#3" is a place in a list, and no hashtag. */
 const PLACE = new RegExp(`#(?=\\p{N}+(?!${HASHTAG_LETTER}))`, 'gu')
 
+/** With a mark of any script, which a quotation may close behind, or with an emoji. */
+const ENDED = /(?:[\p{Sentence_Terminal}…:][\p{Pe}\p{Pf}\p{Pi}"]*|\p{RGI_Emoji})$/v
+
 function sentence(value: unknown): string {
   const text = oneLine(cleanLine(value).replace(PLACE, '').replace(HASHTAG, ' '))
-  return !text || /[.!?…:]$/.test(text) ? text : `${text}.`
+  return !text || ENDED.test(text) ? text : `${text}.`
 }
 
 /** "Less is more: Three will do", but a question stays one. */
 const joined = (title: string, body: string) =>
-  /[?!]$/.test(title) ? `${title} ${body}` : `${title.replace(/[.,;…:]+$/, '')}: ${body}`
+  /[?!？！]$/.test(title) ? `${title} ${body}` : `${title.replace(/[.,;…:。]+$/, '')}: ${body}`
 
 /** Adds as many points as fit behind the lead. */
 function gather(lead: string, points: readonly string[], limit: number, joiner: string): string {

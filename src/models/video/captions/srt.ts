@@ -17,34 +17,31 @@ export function toSrt(captions: readonly ResolvedCaption[]): string {
 }
 
 function readStamp(text = ''): number | null {
-  const match = text.match(/(\d+):(\d{1,2}):(\d{1,2})[,.](\d{1,3})/)
+  const match = text.match(/(\d{1,3}):(\d{1,2}):(\d{1,2})[,.](\d{1,3})/)
   if (!match) return null
   const [hours, minutes, seconds] = match.slice(1, 4).map(Number) as [number, number, number]
   return ((hours * 60 + minutes) * 60 + seconds) * 1000 + Number(match[4]!.padEnd(3, '0'))
 }
 
-/** What can't be read is left out. */
+/** Programs part their lines in many ways: only the times tell where one begins. What can't be read is left out. */
 export function parseSrt(text: string, { wordsPerLine = 0 }: { wordsPerLine?: number } = {}): CaptionItem[] {
-  const blocks = text
-    .replace(/^\uFEFF/, '')
-    .replace(/\r\n?/g, '\n')
-    .split(/\n\s*\n/)
-  return blocks
+  return text
+    .replace(/\r{0,2}\n|\r/g, '\n')
+    .split(/\n(?=(?:\d+\s*\n)?.*-->)/)
     .flatMap((block) => readBlock(block, wordsPerLine))
     .sort((first, second) => first.startMs - second.startMs)
 }
 
 function readBlock(block: string, wordsPerLine: number): CaptionItem[] {
-  const lines = block
-    .split('\n')
-    .map((line) => line.trim())
-    .filter(Boolean)
-  const timeLine = lines.findIndex((line) => line.includes('-->'))
-  const [start, end] = (lines[timeLine] ?? '').split('-->').map((piece) => readStamp(piece))
-  if (timeLine < 0 || typeof start !== 'number' || typeof end !== 'number' || end <= start) return []
+  const [times = '', ...lines] = block.split('\n')
+  const [start, end] = times.split('-->').map((piece) => readStamp(piece))
+  if (typeof start !== 'number' || typeof end !== 'number' || end <= start) return []
 
   // Many files also say where on the picture a line stands: {\an8}.
-  const said = lines.slice(timeLine + 1).join(' ')
+  const [said = ''] = lines
+    .join('\n')
+    .trim()
+    .split(/\n\s*\n/)
   const words = splitWords(captionText(said.replace(/\{\\[^}]*\}/g, '')))
   if (words.length === 0) return []
   let read = 0
