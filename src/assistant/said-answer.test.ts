@@ -23,7 +23,7 @@ test.each([
     all,
     'yes',
     `Ja!|jo|Jaaa bitte|na klar|klar doch|mach|ja, tu das|Passt|ok|in Ordnung|Auf jeden Fall|einverstanden|sehr gerne|ja danke|👍
-    ja gerne, mach das|Ja super, so machen wir das|yes please|sure thing|go ahead|Yep, do it|jop|okey|ja gut|ist ok|ja, dann mach|jawohl|ja mach ma|ja, mach’s|perfect, yes|ja los|ja, alle|ja beide!!|yes, all|yes, both|yess pls|k`,
+    ja gerne, mach das|Ja super, so machen wir das|yes please|sure thing|go ahead|Yep, do it|jop|okey|ja gut|ist ok|ja, dann mach|jawohl|ja mach ma|ja, mach’s|perfect, yes|ja los|ja, alle|ja beide!!|ja, passt so|ok so machen wir das|yes, all|yes, both|yess pls|k`,
   ],
   [
     all,
@@ -38,7 +38,7 @@ test.each([
     später|vielleicht|warte mal|warum?|was kostet das?|ja?|ok?|ja nein|na ja|ja oder nein|nein, mach|klar, nicht|mach das nicht|lieber die 4|stopp mal, welche Slide?
     ändern|alles gut|gut|dann nicht mehr|lass sie an|mach sie nicht aus|ja, nur auf Instagram|ja, ohne Bilder|weiter|not sure|alle|nein, alle|nicht beide|mach das richtig|ja, aber nicht alle|Mach’s gut!|Ja, machs gut|alle außer der
     ist das sicher|Ist das ok so|passt das|you sure|ok ist das sicher|Sicher, dass das ok ist|ok so do you post that automatically|ist ja gut|das ist ja super
-    machen die das automatisch|die posten ja automatisch|die passt|die passt doch|die ist ok|sie ist ok so`,
+    machen die das automatisch|die posten ja automatisch|die passt|die passt doch|die ist ok|sie ist ok so|passt doch so|passt so|das ist ok so`,
   ],
   [all, 'thanks', 'danke|ok danke|super, danke!|Perfekt|perfect|fine, thanks|ok thx'],
   [['remove'], 'yes', 'ja, die 3|Ja, Slide 3 entfernen|löschen|weg damit|yes, remove it'],

@@ -19,6 +19,8 @@ const AGREES = /^(?:ja|jo|joa|jau|yo|j[aeou]p|jawoh?l|klaro?|natürlich|gerne?|y
 /** With thanks or praise, these may be for what was said before. */
 const ACCEPTS =
   /^(?:k|ok|oki|okey?|okay|passt|genau|sicher|einverstanden|meinetwegen|unbedingt|mache?n?|tu|fine|absolutely|👍)$/
+/** "Passt doch so" wants it left as it is. */
+const LEAVES = /\b(?:passt|ok(?:ay)?) (?:doch|so)\b(?! mach)/i
 const THANKS = /^(?:danke?|thanks?|thx|super|perfe[ck]t|prima|great)$/
 const REFUSES = /^(?:n[eö]|nein|no|nope|nah|nicht|not|dont|las|👎)$/
 const STOPS = /^(?:stop|halt|abbrechen|cancel)$/
@@ -54,7 +56,7 @@ export function saidAnswer(said: string, question?: QuestionWords): 'yes' | 'no'
   }
   const does = question?.does
   const isDone = words.some((word) => does?.test(word) && !STOPS.test(word))
-  const agrees = has(AGREES) || isDone || (has(ACCEPTS) && !has(THANKS))
+  const agrees = has(AGREES) || isDone || (has(ACCEPTS) && !has(THANKS) && !LEAVES.test(said))
   if (agrees && isAll([AGREES, ACCEPTS, THANKS, BESIDE, ALL, question?.beside, does], question?.asks))
     return 'yes'
   if (has(REFUSES) && isAll([REFUSES, THANKS, BESIDE], `lieber one ${question?.refuses}`)) return 'no'
