@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { Button } from '../Button.tsx'
@@ -8,6 +8,7 @@ import { takesSpace } from '../takes-space.ts'
 import { isStandIn, keepFocusInPlace } from './lost-focus.ts'
 
 keepFocusInPlace()
+const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
 function Pages() {
   const [names, setNames] = useState(['Tea', 'Coffee', 'Water'])
@@ -49,7 +50,7 @@ test('by keyboard, one goes on beside what is gone, and keeps a button that has 
   await expect.element(button('Next')).toHaveFocus()
 })
 
-function SavedSwitch({ saved }: { saved: Promise<unknown> }) {
+function SavedSwitch({ saved, onDelete }: { saved: Promise<unknown>; onDelete?: () => void }) {
   const [isSaving, setSaving] = useState(false)
   const change = () => {
     setSaving(true)
@@ -58,20 +59,32 @@ function SavedSwitch({ saved }: { saved: Promise<unknown> }) {
   return (
     <main>
       <Switch label="Active" checked disabled={isSaving} onChange={change} />
-      <Button>Delete</Button>
+      <Button onClick={onDelete}>Delete</Button>
     </main>
   )
 }
 
-test('a switch that waits until it is saved has the focus again, which its neighbour took meanwhile', async () => {
+test('a switch has the focus again once it is saved, and lends it to no neighbour that a second press would meet', async () => {
   const saved = Promise.withResolvers<void>()
-  await render(<SavedSwitch saved={saved.promise} />)
+  const onDelete = vi.fn()
+  await render(<SavedSwitch saved={saved.promise} onDelete={onDelete} />)
   const active = page.getByRole('switch')
   active.element().focus()
   await userEvent.keyboard(' ')
-  await expect.element(page.getByRole('button', { name: 'Delete' })).toHaveFocus()
+  await wait(400)
+  await userEvent.keyboard(' ')
+  expect(onDelete).not.toHaveBeenCalled()
   saved.resolve()
   await expect.element(active).toHaveFocus()
+})
+
+test('whoever goes on from a switch that is still being saved comes to its neighbour', async () => {
+  await render(<SavedSwitch saved={new Promise(() => {})} />)
+  page.getByRole('switch').element().focus()
+  await userEvent.keyboard(' ')
+  await wait(400)
+  await userEvent.keyboard('{Tab}')
+  await expect.element(page.getByRole('button', { name: 'Delete' })).toHaveFocus()
 })
 
 test('a switch that is saved at once keeps the focus', async () => {

@@ -12,11 +12,20 @@ let goesByKeyboard = false
 /** Where the focus was put, until the user moves it on. */
 let standIn: Element | undefined
 let reached: EventTarget | null = null
+/** Tells when a disabled control can have the focus again, or is gone. */
+let changes: MutationObserver | undefined
 
 /** Once per page. */
 export function keepFocusInPlace(): void {
   window.addEventListener('keydown', () => (goesByKeyboard = true), true)
-  window.addEventListener('pointerdown', () => (goesByKeyboard = false), true)
+  window.addEventListener(
+    'pointerdown',
+    () => {
+      goesByKeyboard = false
+      changes?.disconnect()
+    },
+    true,
+  )
   document.addEventListener('focusin', ({ target }) => {
     reached = goesByKeyboard ? target : null
   })
@@ -29,28 +38,25 @@ export function keepFocusInPlace(): void {
     setTimeout(() => {
       // There the keys mean what is edited: no button beside it takes them over, until another screen covers it all.
       if (edited && (!edited.isConnected || edited.checkVisibility())) return
-      if (document.activeElement !== document.body) return
-      if (canTakeFocus(target)) {
-        // What it set was saved at once. All others were left on purpose.
-        if (isDisabled) focusQuietly(target)
-        return
-      }
-      standIn = firstOpen(places)
-      focusQuietly(standIn ?? null)
-      if (isDisabled) returnOnceEnabled(target)
+      // What it set was saved at once. All others were left on purpose.
+      if (canTakeFocus(target) && !isDisabled) return
+      if (goOn(target, places)) return
+      changes?.disconnect()
+      changes = new MutationObserver((_, self) => goOn(target, places) && self.disconnect())
+      changes.observe(document.body, { subtree: true, childList: true, attributeFilter: ['disabled'] })
     }, SETTLED_AFTER_MS)
   })
 }
 
-/** A switch, say, is disabled only while what it set is being saved. */
-function returnOnceEnabled(control: HTMLElement): void {
-  const place = document.activeElement
-  const enabled = new MutationObserver(() => {
-    if (document.activeElement === place && !canTakeFocus(control)) return
-    enabled.disconnect()
-    if (document.activeElement === place) focusQuietly(control)
-  })
-  enabled.observe(control, { attributeFilter: ['disabled'] })
+/** Gives the focus back to what was used, or to what stands beside it. False while that has yet to turn out. */
+function goOn(used: HTMLElement, places: Element[]): boolean {
+  if (document.activeElement !== document.body) return true
+  // A switch, say, is disabled only while what it set is being saved. Whoever presses again meanwhile means no neighbour.
+  if (used.matches(':disabled') && used.checkVisibility()) return false
+  const next = canTakeFocus(used) ? used : firstOpen(places)
+  if (next !== used) standIn = next
+  focusQuietly(next ?? null)
+  return true
 }
 
 /** Whether the focus came there by itself, when what was used before went. */
