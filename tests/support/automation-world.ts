@@ -93,6 +93,8 @@ export class AutomationWorld {
   private readonly automations: string[] = []
   private isLossy = false
   private isDead = false
+  /** Everything is set up. */
+  private hasBegun = false
   /** Nothing happens by chance. */
   private isCalm = false
   private whilePreparing?: () => Promise<unknown>
@@ -136,7 +138,7 @@ export class AutomationWorld {
 
   /** Between any two writes, the service may be killed. */
   private writeOrDie(): void {
-    if (!this.isDead && !this.chance(0.004)) return
+    if (!this.isDead && !(this.hasBegun && this.chance(0.004))) return
     if (!this.isDead) this.say('! the service is killed')
     this.isDead = true
     throw new Killed()
@@ -613,6 +615,7 @@ export class AutomationWorld {
       this.automations.push(id)
       await this.consent(id)
     }
+    this.hasBegun = true
     for (const end = this.clock + days * 24 * hour; this.clock < end; this.pass(20 * minute)) {
       await this.survive(() => this.look())
       await this.survive(() => this.sendDue())
