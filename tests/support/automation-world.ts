@@ -59,6 +59,8 @@ export const OWN_WORDS = 'Das schreibe ich selbst, und zwar genau so.'
 
 /** What must never be. */
 class Wrong extends Error {}
+/** The service has ended in the middle of its work. */
+class Killed extends Error {}
 
 /** How far an automation has got with a draft when its owner presses something. */
 export type Moment = 'failed' | 'made' | 'being prepared' | 'prepared' | 'planned'
@@ -90,6 +92,9 @@ export class AutomationWorld {
   private planning!: Planning
   private readonly automations: string[] = []
   private isLossy = false
+  private isDead = false
+  /** Everything is set up. */
+  private hasBegun = false
   /** Nothing happens by chance. */
   private isCalm = false
   private whilePreparing?: () => Promise<unknown>
@@ -131,8 +136,26 @@ export class AutomationWorld {
     this.planning = domains.planning
   }
 
+  /** Between any two writes, the service may be killed. */
+  private writeOrDie(): void {
+    if (!this.isDead && !(this.hasBegun && this.chance(0.004))) return
+    if (!this.isDead) this.say('! the service is killed')
+    this.isDead = true
+    throw new Killed()
+  }
+
   private start(): void {
-    const { store, data } = this
+    const { data } = this
+    this.isDead = false
+    const store: typeof this.store = {
+      ...this.store,
+      put: (kind, document) => {
+        this.writeOrDie()
+        const stored = this.store.put(kind, document)
+        this.writeOrDie()
+        return stored
+      },
+    }
     this.publisher = createPublisher({ data, store })
     this.publisher.recover()
     this.planning = createPlanning({
@@ -162,6 +185,27 @@ export class AutomationWorld {
         return publishCopy
       },
     })
+    this.planning.recover()
+  }
+
+  private revive(): void {
+    while (this.isDead) {
+      try {
+        this.start()
+      } catch (error) {
+        if (!(error instanceof Killed)) throw error
+      }
+    }
+  }
+
+  /** Whoever asks a service that is killed meanwhile gets no answer. */
+  private async survive(work: () => unknown): Promise<void> {
+    try {
+      await work()
+    } catch (error) {
+      if (!this.isDead || error instanceof Wrong) throw error
+    }
+    this.revive()
   }
 
   private async open(): Promise<void> {
@@ -171,6 +215,7 @@ export class AutomationWorld {
     else this.start()
     this.door = createServer(async (request, response) => {
       if (this.road) return this.road(request, response)
+      if (this.isDead) return void request.socket.destroy()
       const url = new URL(request.url ?? '', 'http://localhost')
       try {
         if (url.pathname === '/api/publications') {
@@ -186,6 +231,7 @@ export class AutomationWorld {
           if (await route(request, response, { path: url.pathname, url } as never)) return
         }
       } catch (error) {
+        if (this.isDead) return void request.socket.destroy()
         json(response, 400, { error: messageOf(error), code: (error as AppError).code })
       }
     })
@@ -524,10 +570,17 @@ export class AutomationWorld {
     try {
       await this.acts[name]?.()
     } catch (error) {
+      if (this.isDead && !(error instanceof Wrong)) {
+        // Nobody knows whether it was done.
+        this.promised.clear()
+        this.refused.clear()
+        return
+      }
       // What is refused is no fault.
       if (!(error instanceof AppError)) throw error
       this.say(`  ${error.message}`)
     } finally {
+      this.revive()
       this.isLossy = isLossy
     }
   }
@@ -546,7 +599,7 @@ export class AutomationWorld {
         (post) =>
           post.draftId === draftId &&
           !post.replacedBy &&
-          post.status === 'blocked' &&
+          ['blocked', 'uncertain'].includes(post.status) &&
           post.channels[channel as SlideshowChannelId] !== undefined,
       )
       return !isOut && !waits && !hasStopped
@@ -562,14 +615,15 @@ export class AutomationWorld {
       this.automations.push(id)
       await this.consent(id)
     }
+    this.hasBegun = true
     for (const end = this.clock + days * 24 * hour; this.clock < end; this.pass(20 * minute)) {
-      await this.look()
-      await this.sendDue()
+      await this.survive(() => this.look())
+      await this.survive(() => this.sendDue())
       if (this.chance(0.2)) await this.act()
     }
     for (let quiet = 0; quiet < 48 * 6; quiet++) {
       this.pass(10 * minute)
-      await this.sendDue()
+      await this.survive(() => this.sendDue())
     }
     const lost = await this.lost()
     if (lost.length > 0) throw new Wrong(`never arrived, and nobody hears so: ${lost.join(', ')}`)

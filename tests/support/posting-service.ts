@@ -9,6 +9,7 @@ import { createScheduleRoutes } from '../../server/planning/schedule-routes.ts'
 import { createScheduler } from '../../server/planning/scheduler.ts'
 import { createPublicationRoutes } from '../../server/publishing/publication-routes.ts'
 import { createPublisher, type Publisher } from '../../server/publishing/publisher.ts'
+import { recallSentPosts, withSentNotes } from '../../server/publishing/sent-notes.ts'
 import type { VideoServices } from '../../server/publishing/video-services.ts'
 import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 
@@ -37,6 +38,8 @@ const brand = { id: 'main', name: 'Mein Laden' }
 export class PostingService {
   publisher!: Publisher
   claims!: ScheduleClaims
+  /** Somebody put an older copy of the library back. */
+  isOlderCopy = false
   private readonly options: PostingServiceOptions
   private routes: readonly RouteHandler[] = []
   private access!: MobileAccess
@@ -53,7 +56,8 @@ export class PostingService {
   /** A new run of the service over the same data. */
   start(): void {
     const { data, now, put, video } = this.options
-    const store = { ...this.options.store, put }
+    const core = { ...this.options.store, put }
+    const store = withSentNotes(core, data)
     const time = () => new Date(now()).toISOString()
     const publisher = createPublisher({ data, store, now: time, video })
     const shortOf = (id: string) => video.history().find(({ publicationId }) => publicationId === id)
@@ -84,7 +88,11 @@ export class PostingService {
       createPublicationRoutes({ store, publisher, video, now: time, workspaceFor, plannedTimes }),
       createScheduleRoutes({ scheduler, claims, workspaceFor }),
     ]
-    publisher.recover()
+    const missed = new Set<string>()
+    recallSentPosts(core, data, video, missed)
+    if (this.isOlderCopy) store.transaction(() => scheduler.holdBack() + publisher.holdBack())
+    this.isOlderCopy = false
+    publisher.recover(missed)
   }
 
   private get port(): number {

@@ -1,4 +1,6 @@
 import { randomUUID } from 'node:crypto'
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import { type CoreStore, openDocumentStore } from '../../server/core/document-store.ts'
 import { claimedChannels } from '../../server/publishing/desktop-claim.ts'
 import type { Publisher } from '../../server/publishing/publisher.ts'
@@ -141,6 +143,18 @@ interface OutboxEvent {
   body: JsonRecord
 }
 
+/** Of the library. */
+interface Row {
+  kind: string
+  document: { id: string }
+}
+
+/** The notes lie beside the pictures. */
+interface Copy {
+  rows: readonly Row[]
+  notes: ReadonlyMap<string, string>
+}
+
 type Moods = 'accepts' | 'refuses' | 'hangs' | 'loses its answer' | 'says nothing' | 'reviews'
 const minute = 60_000
 
@@ -207,11 +221,20 @@ export class PublisherWorld {
   private readonly sentAsShown = new Set<string>()
   /** Whether the desktop program keeps losing its own record of what it sent. */
   private readonly isMoved: boolean
+  private readonly data: string
+  /** The post that all worlds begin with. */
+  private readonly first: string
+  /** A backup of the library, if there is one. */
+  private copy?: Copy
+  /** It was put back once. */
+  private isOlderCopy = false
 
   constructor({ seed, data, prepared }: WorldOptions) {
     this.random = randomFrom(seed)
     this.faults = Math.floor(this.random() * 14)
     this.isMoved = this.chance(0.5)
+    this.data = data
+    this.first = prepared.id
     this.store = openDocumentStore({ file: ':memory:' })
     this.store.put('draft', aDraft())
     this.hasShort = this.chance(0.5)
@@ -242,6 +265,14 @@ export class PublisherWorld {
     this.isDead = false
     await this.service.close()
     this.store.close()
+    this.forgetPosts()
+  }
+
+  /** The next world has the same folder: it must not find what this one has sent. */
+  private forgetPosts(): void {
+    const folder = join(this.data, 'publications')
+    for (const file of this.notes().keys()) rmSync(file)
+    for (const id of readdirSync(folder)) if (id !== this.first) rmSync(join(folder, id), { recursive: true })
   }
 
   private say(line: string): void {
@@ -333,6 +364,48 @@ export class PublisherWorld {
     } catch (error) {
       if (error instanceof Killed) this.restart()
     }
+  }
+
+  /** All but what phones have asked for: they are paired anew then. */
+  private rows(): Row[] {
+    const rows = this.store.database
+      .prepare("SELECT kind, value FROM docs WHERE kind NOT LIKE 'mobile%'")
+      .all()
+    return rows.map(({ kind, value }) => ({ kind: String(kind), document: JSON.parse(String(value)) }))
+  }
+
+  private notes(): Map<string, string> {
+    const folder = join(this.data, 'publications')
+    const files = readdirSync(folder).flatMap((id) =>
+      readdirSync(join(folder, id)).map((name) => join(folder, id, name)),
+    )
+    const own = files.filter((file) => basename(file).startsWith('sent'))
+    return new Map(own.map((file) => [file, readFileSync(file, 'utf8')]))
+  }
+
+  private makeCopy(): void {
+    this.say('  . a backup')
+    this.copy = { rows: this.rows(), notes: this.notes() }
+  }
+
+  /** While the program is closed, its owner puts the library back, or copies the whole backup over the data folder. */
+  private putCopyBack(): void {
+    const { copy } = this
+    if (!copy) return
+    const isWhole = this.chance(0.5)
+    this.say(`  ! an older copy of ${isWhole ? 'everything' : 'the library'} is put back`)
+    if (isWhole) for (const [file, note] of copy.notes) writeFileSync(file, note)
+    for (const { kind, document } of this.rows()) this.store.removeDoc(kind, document.id)
+    for (const { kind, document } of copy.rows) this.store.put(kind, document)
+    const slides = JSON.stringify(this.store.get<Draft>('draft', 'deck')?.slides)
+    this.version = versions.findIndex((version) => JSON.stringify(version.slides) === slides)
+    this.edition += 1
+    this.delayed.length = 0
+    this.oldButtons.length = 0
+    this.plans.clear()
+    this.isOlderCopy = true
+    this.service.isOlderCopy = true
+    this.restart()
   }
 
   // The platforms
@@ -475,6 +548,7 @@ export class PublisherWorld {
   /** Between any two steps the program may die, and other things happen. */
   private async step(): Promise<void> {
     this.clock += 10_000
+    if (this.chance(0.02)) this.makeCopy()
     if (this.chance(0.3)) this.youtube.advance()
     if (this.delayed.length && this.chance(0.12)) await this.deliverDelayed()
     if (this.fault(0.03, 'the service restarts')) this.restart()
@@ -903,7 +977,9 @@ export class PublisherWorld {
         const { code, message } = error as { code?: string; message: string }
         if (error instanceof Lost || code === 'result-later') throw error
         this.say(`  refused: ${message} ${code ?? ''}`)
-        if (code === 'result-known') this.outbox.shift()
+        // An older copy of the library may never have heard of the run.
+        const isUnknown = this.isOlderCopy && body.status === 'uncertain'
+        if (code === 'result-known' || isUnknown) this.outbox.shift()
         else if (body.status === 'uncertain') throw new Error(`The outbox is stuck: ${message}`)
         else {
           const unclear = { ...body, eventId: randomUUID(), status: 'uncertain', error: message }
@@ -1375,6 +1451,7 @@ export class PublisherWorld {
       ...(['instagram', 'tiktok'] as const).filter((channel) => !this.isDone(channel)),
       ...(this.hasShort && this.shorts.length === 0 ? (['youtube'] as const) : []),
     ]
+    if (this.chance(0.3)) this.makeCopy()
     for (let round = 0; round < 80 && (open().length || round < 5); round += 1) {
       if (this.chance(0.3)) await this.meddle()
       if (this.corrects && round > 0 && this.chance(0.3)) await this.correct()
@@ -1382,6 +1459,8 @@ export class PublisherWorld {
       if (channel === 'youtube') await this.nextShort()
       else if (channel) await this.next(channel)
       if (this.chance(0.3)) await this.pressOldButton()
+      if (this.chance(0.1)) this.makeCopy()
+      if (this.chance(0.1)) this.putCopyBack()
       this.assertHonest()
       await this.wait()
       this.assertHonest()

@@ -91,6 +91,7 @@ export class ShortsInTurn {
         // Another post may have taken it by then.
         const next = publication.youtubeEnabled === true ? 'rendering' : 'skipped'
         if (isReleased || mayRenderEarly(rule, publication)) this.update(publicationId, { status: next })
+        else if (status === 'queued') this.update(publicationId, { status: 'waiting-social' })
       } else if (status === 'rendering') {
         this.update(publicationId, { status: 'rendered-waiting-social' })
       } else if (status === 'rendered-waiting-social') {
