@@ -115,8 +115,8 @@ const answers: [name: string, html: string, command: keyof PageCommands, request
       { safe: true },
     ],
     [
-      'the AI label is no switch for Facebook, though the closed list beside it names that',
-      dialog(`<div><div>Add AI label${control}</div>Share to Facebook</div>`),
+      'the AI label is no switch for Facebook in any wording, though the closed list beside it names that',
+      dialog(`<div><div>KI-Kennzeichnung hinzufügen${control}</div>Teilen auf Facebook</div>`),
       'instagram-sharing',
       { disable: true },
       { safe: false, reason: 'sharing-controls-not-unique' },
