@@ -159,7 +159,7 @@ const answers: [name: string, html: string, command: keyof PageCommands, request
     ],
     [
       'links count only when they are new and in a notice',
-      `${own}a</a>${toast('<a href="/@my.shop/photo/1">b</a> <a href="/@my.shop/video/2?x">c</a>')}`,
+      `${own}a</a>${toast('<a href="/@my.shop/video/1">b</a> <a href="/@my.shop/video/2?x">c</a>')}`,
       'submit-receipt',
       before,
       { newLinks: [] },
