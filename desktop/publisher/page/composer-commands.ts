@@ -179,7 +179,7 @@ function shareChannelOf(control: Element, dialog: Element): string | undefined {
     const label = [textOf(ancestor), ...marks.map((mark) => labelOf(mark) || mark.getAttribute('alt'))].join(
       ' ',
     )
-    if (label.length > 500 || /\b[ak]i[ -]label/i.test(label)) return undefined
+    if (label.length > 500 || /\b[ak]i[ -](?:label|kennzeichnung)/i.test(label)) return undefined
     const named = ['Threads', 'Facebook'].filter((name) => new RegExp(name, 'i').test(label))
     if (named.length === 1) return ofAllPosts.test(label) ? `${named[0]}, always` : named[0]
   }

@@ -115,8 +115,8 @@ const answers: [name: string, html: string, command: keyof PageCommands, request
       { safe: true },
     ],
     [
-      'the AI label is no switch for Facebook, though the closed list beside it names that',
-      dialog(`<div><div>Add AI label${control}</div>Share to Facebook</div>`),
+      'the AI label is no switch for Facebook in any wording, though the closed list beside it names that',
+      dialog(`<div><div>KI-Kennzeichnung hinzufügen${control}</div>Teilen auf Facebook</div>`),
       'instagram-sharing',
       { disable: true },
       { safe: false, reason: 'sharing-controls-not-unique' },
@@ -159,7 +159,7 @@ const answers: [name: string, html: string, command: keyof PageCommands, request
     ],
     [
       'links count only when they are new and in a notice',
-      `${own}a</a>${toast('<a href="/@my.shop/photo/1">b</a> <a href="/@my.shop/video/2?x">c</a>')}`,
+      `${own}a</a>${toast('<a href="/@my.shop/video/1">b</a> <a href="/@my.shop/video/2?x">c</a>')}`,
       'submit-receipt',
       before,
       { newLinks: [] },

@@ -78,6 +78,12 @@ const noticeLinks = (isShown: boolean) =>
     addressesOf(isShown ? visibleAll('a[href]', notice) : [...notice.querySelectorAll('a[href]')]),
   )
 
+/** A link to a post that wasn't there before. Photos are also called videos, and reels posts: only their names count. */
+function isNewPost(link: string, beforeLinks: readonly string[]): boolean {
+  const name = link.replace(/\/$/, '').split('/').at(-1) ?? ''
+  return postLink.test(link) && !beforeLinks.some((before) => before.split(/[/?#]/).includes(name))
+}
+
 const dialogKey = (dialog: Element) => textOf(dialog).slice(0, 300)
 const union = (...lists: readonly string[][]) => [...new Set(lists.flat())]
 
@@ -114,11 +120,10 @@ function studioReading(request: ReceiptRequest): Partial<ReceiptReading> | undef
   if (createdAfter <= 0 || !expectedAccount || !expectedCaption) return undefined
   const { ready, rows } = readBackCommands['tiktok-content']({ account: expectedAccount, expectedCaption })
   if (!ready) return undefined
-  const isEarlier = (id: string) => beforeLinks.some((link) => link.split(/[/?#]/).includes(id))
   const candidates = rows.filter(
     (row) =>
       madeAt(row.id) >= createdAfter &&
-      !isEarlier(row.id) &&
+      isNewPost(row.url, beforeLinks) &&
       (row.captionMatched || row.captionPrefixMatched),
   )
   const pending = candidates.length === 1 ? (candidates[0] ?? null) : null
@@ -149,7 +154,7 @@ export const submitCommands = {
     const observer = new MutationObserver(() =>
       latch(
         state,
-        noticeLinks(false).filter((link) => postLink.test(link) && !beforeLinks.includes(link)),
+        noticeLinks(false).filter((link) => isNewPost(link, beforeLinks)),
       ),
     )
     const changes = { subtree: true, childList: true, characterData: true, attributes: true }
@@ -183,7 +188,7 @@ export const submitCommands = {
       ),
       inProgress: texts.some((text) => progressWording.test(text)),
     }
-    const isNew = (link: string) => postLink.test(link) && !request.beforeLinks.includes(link)
+    const isNew = (link: string) => isNewPost(link, request.beforeLinks)
     return {
       explicitSuccess: texts.some((text) => successWording.test(text)),
       texts: texts.slice(0, 3),

@@ -287,14 +287,15 @@ test('captions travel as SRT', () => {
   ])
 })
 
-const subtitles = '1\n00:00:01,000 --> 00:00:02,000\n \nEins\n\n2\n00:00:02,000 --> 00:00:03,000\nzwei 3'
+const subtitles = '1\n00:00:01,000 --> 00:00:02,000\n \n10\n\n2\n00:00:02,000 --> 00:00:03,000\nzwei 3'
 
 test.each([
   ['a blank one before its words', subtitles],
   ['no empty lines', subtitles.replace('\n\n', '\n')],
   ['line ends that were written twice', subtitles.replaceAll('\n', '\r\r\n')],
+  ['no numbers but those that are said', subtitles.replace(/^\d\n/gm, '')],
 ])('a subtitle file with %s keeps its lines apart', (_what, file) => {
-  expect(lines(parseSrt(file))).toEqual(['Eins', 'zwei 3'])
+  expect(lines(parseSrt(file))).toEqual(['10', 'zwei 3'])
 })
 
 test('words appear, are marked or stand there from the start', () => {

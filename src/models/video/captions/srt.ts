@@ -27,7 +27,7 @@ function readStamp(text = ''): number | null {
 export function parseSrt(text: string, { wordsPerLine = 0 }: { wordsPerLine?: number } = {}): CaptionItem[] {
   return text
     .replace(/\r{0,2}\n|\r/g, '\n')
-    .split(/\n(?=(?:\d+\s*\n)?.*-->)/)
+    .split(/\n(?=(?:\d+ *\n)?.*-->)/)
     .flatMap((block) => readBlock(block, wordsPerLine))
     .sort((first, second) => first.startMs - second.startMs)
 }
