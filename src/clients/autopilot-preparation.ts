@@ -252,8 +252,8 @@ async function orRenderPause<Result>(work: () => Promise<Result>): Promise<Resul
   try {
     return await work()
   } catch (error) {
-    // Those have words for its owner.
-    if (error instanceof AutopilotPause || error instanceof AppError) throw error
-    throw new AutopilotPause('render')
+    if (error instanceof AutopilotPause) throw error
+    // Only those have words for its owner.
+    throw new AutopilotPause('render', { detail: error instanceof AppError ? error.message : '' })
   }
 }
