@@ -438,8 +438,9 @@ async function openPlatform(run: ChannelRun, driver: PageDriver): Promise<void> 
       status === 'connected' && accountHandle(handle) === accountHandle(manifest.target),
     NOT_CONFIRMED,
   ).catch((error) => {
-    // Its owner has to sign in to the right one; another try alone would end the same.
-    if (lastStatus !== 'wrong-account' || messageOf(error) !== NOT_CONFIRMED) throw error
+    // Its owner has to sign in, or to the right one; another try alone would end the same.
+    const isAway = lastStatus === 'wrong-account' || lastStatus === 'login-required'
+    if (!isAway || messageOf(error) !== NOT_CONFIRMED) throw error
     throw new Error(`${platform}: Zielkonto nicht bestätigt (${lastStatus}).`)
   })
 }

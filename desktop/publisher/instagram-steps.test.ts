@@ -134,20 +134,29 @@ test('Instagram gets nothing that it would show with a slide too many', async ()
   expect(room.instagram.posts).toEqual([])
 }, 60_000)
 
-test('where somebody else is signed in, a post stays at home and asks for the right account', async () => {
-  await signIn('instagram', 'someone.else')
-  const now = performance.now.bind(performance)
-  const start = now()
-  // The page gets its time to name the right one.
-  const clock = vi.spyOn(performance, 'now').mockImplementation(() => start + (now() - start) * 4)
-  onTestFinished(() => clock.mockRestore())
-  const error = await post({ platform: 'instagram' }).receipt.then(String, messageOf)
-  expect(channelIssue('instagram', { status: 'blocked', error })).toMatchObject({
-    code: 'wrong-account',
-    kind: 'reconnect',
-  })
-  expect(room.instagram.posts).toEqual([])
-}, 60_000)
+const keptSignIn = `<script type="application/json">["PolarisViewer", [], { "data": null }]</script>
+my.shop <div role="button">Continue</div>`
+const strangers: [who: string, code: string, prepare: () => unknown][] = [
+  ['somebody else is signed in', 'wrong-account', () => signIn('instagram', 'someone.else')],
+  [
+    'Instagram only remembers who was signed in',
+    'security-check',
+    () => Object.assign(room.instagram, { page: () => keptSignIn }),
+  ],
+]
+for (const [who, code, prepare] of strangers) {
+  test(`where ${who}, a post stays at home and asks for the right account`, async () => {
+    await prepare()
+    const now = performance.now.bind(performance)
+    const start = now()
+    // The page gets its time to name the right one.
+    const clock = vi.spyOn(performance, 'now').mockImplementation(() => start + (now() - start) * 8)
+    onTestFinished(() => clock.mockRestore())
+    const error = await post({ platform: 'instagram' }).receipt.then(String, messageOf)
+    expect(channelIssue('instagram', { status: 'blocked', error })).toMatchObject({ code, kind: 'reconnect' })
+    expect(room.instagram.posts).toEqual([])
+  }, 60_000)
+}
 
 test('an Instagram that takes its user for a machine gets nothing, and the post says who has to look', async () => {
   room.instagram.treatment.suspects = true

@@ -29,11 +29,12 @@ test('a post that is held up stays in the list of a brand whose automations make
   const work = ['adaptation-job', 'copy-job', 'sticker-job'].map((kind) => [kind, many(kind)])
   const held = { id: 'held', automationId: 'a', state: 'ready', updatedAt: minutesAgo(600) }
   const runs = { 'automation-run': [...many('run'), held] }
+  const detail = 'Auf Slide 2 fehlt ein Sticker.'
   const items = feed({ ...Object.fromEntries(work), ...runs }, ({ id }) =>
-    id === 'held' ? { key: 'Melde dich bei TikTok an.', values: { channel: 'TikTok' } } : null,
+    id === 'held' ? { key: 'Autopilot pausiert', values: { channel: '' }, detail } : null,
   )
   expect(items).toHaveLength(25)
-  expect(items.at(-1)).toMatchObject({ objectId: 'held', unified: { state: 'needs-you' } })
+  expect(items.at(-1)).toMatchObject({ objectId: 'held', unified: { state: 'needs-you', detail } })
 })
 
 test('one piece of work is one ticket, and only what a person waits for is shown', () => {

@@ -391,7 +391,7 @@ function runItem(
 ): ActivityItem {
   const error = recordOf(run.error)
   const unified = heldUp
-    ? makeStatus('needs-you', { detail: heldUp.key, values: heldUp.values })
+    ? makeStatus('needs-you', { detail: heldUp.detail ?? heldUp.key, values: heldUp.values })
     : runStatus(String(run.state), String(error.code), String(error.message ?? ''))
   return {
     id: `automation-run:${run.id}`,

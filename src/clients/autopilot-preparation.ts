@@ -1,3 +1,4 @@
+import { AppError } from '../models/core/app-error.ts'
 import { HASHTAG_LETTER, hashtagsIn } from '../models/core/hashtags.ts'
 import { type JsonRecord, listOf, recordOf } from '../models/core/json.ts'
 import { textForm } from '../models/core/text.ts'
@@ -89,9 +90,9 @@ export interface AutopilotRenderer {
 
 async function encodePng(canvas: HTMLCanvasElement, slide: number): Promise<Blob> {
   const png = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/png'))
-  if (!png) throw new AutopilotPause('render', { detail: `slide ${slide}` })
+  if (!png) throw new AutopilotPause('render', { detail: `Slide ${slide}` })
   if (png.size > PUBLICATION_MAX_PNG_BYTES) {
-    throw new AutopilotPause('render', { final: true, detail: `slide ${slide} too large` })
+    throw new AutopilotPause('render', { final: true, detail: `Slide ${slide}` })
   }
   return png
 }
@@ -252,6 +253,7 @@ async function orRenderPause<Result>(work: () => Promise<Result>): Promise<Resul
     return await work()
   } catch (error) {
     if (error instanceof AutopilotPause) throw error
-    throw new AutopilotPause('render', { detail: error instanceof Error ? error.message : '' })
+    // Only those have words for its owner.
+    throw new AutopilotPause('render', { detail: error instanceof AppError ? error.message : '' })
   }
 }

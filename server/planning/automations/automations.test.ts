@@ -7,6 +7,7 @@ import type { JsonRecord } from '../../../src/models/core/json.ts'
 import { DRAWING_CUT_OFF } from '../../../src/models/creation/creation-job.ts'
 import type { Automation, AutomationRun } from '../../../src/models/planning/automation.ts'
 import type { ListedAutomation } from '../../../src/models/planning/automation-views.ts'
+import { autopilotPauseText } from '../../../src/models/planning/autopilot-state.ts'
 import type { PostingRhythm } from '../../../src/models/planning/posting-rhythm.ts'
 import type { StoredPublication } from '../../../src/models/publishing/publication-record.ts'
 import type { Slide } from '../../../src/models/slide/slide-types.ts'
@@ -1179,10 +1180,12 @@ test.for(waits)(
     const path = `/runs/${encodeURIComponent(runsOf()[0]!.id)}/autopilot`
     for (let looks = 0; looks < 10; looks++) {
       await ask('POST', path, { status: 'preparing', runnerId: 'a' })
-      await ask('POST', path, { status: 'paused', runnerId: 'a', code })
+      const reason = autopilotPauseText(code, null, 'Slide 2')
+      await ask('POST', path, { status: 'paused', runnerId: 'a', code, reason })
       expect(await queue()).toEqual([])
       clock += 15 * 60_000
     }
+    expect(runsOf()[0]).toMatchObject({ autopilot: { reason: expect.stringContaining('(Slide 2)') } })
     expect(await queue()).toHaveLength(isOffered ? 1 : 0)
     clock -= 14 * 60_000
     expect(await queue()).toEqual([])

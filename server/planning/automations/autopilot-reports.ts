@@ -11,7 +11,11 @@ import {
   type AutopilotAccounts,
   type AutopilotRecord,
 } from '../../../src/models/planning/automation.ts'
-import { AUTOPILOT_FAILURES } from '../../../src/models/planning/autopilot-state.ts'
+import {
+  AUTOPILOT_FAILURES,
+  autopilotPauseReason,
+  autopilotPauseText,
+} from '../../../src/models/planning/autopilot-state.ts'
 import type { Workspace } from '../../../src/models/workspace/workspaces.ts'
 import { type Approvals, isReviewable } from './approvals.ts'
 import type { AutomationRecords } from './automation-records.ts'
@@ -216,7 +220,7 @@ export function createAutopilotReports({
         throw new AppError('Dieser Entwurf wird gerade vorbereitet.', { code: 'autopilot-busy' })
       }
       if (outcome.attempts >= MAX_ATTEMPTS) {
-        const reason = 'Autopilot pausiert: Mehrere Versuche fehlgeschlagen'
+        const reason = autopilotPauseText('attempts', null, autopilotPauseReason(stored)?.detail)
         giveUp({ code: 'attempts', cause: stored?.code ?? 'error', reason })
         throw new AppError(reason, { code: 'attempts-exhausted' })
       }

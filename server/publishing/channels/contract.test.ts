@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { storageProblem } from '../../../src/models/core/storage-problem.ts'
 import { CHANNEL_CAPABILITIES } from '../../../src/models/publishing/channel-capabilities.ts'
 import {
   type ChannelAdapter,
@@ -120,8 +121,13 @@ test('content that the channel refuses is never marked as sent', async () => {
 
 test('without a stored intent nothing is sent', async () => {
   const { adapter, calls } = aPlatform({ send: () => ({ outcome: 'accepted', receipt }) })
-  const outcome = await sendOnce({ adapter, request: {}, intent: { mark: fails(new Error('disk full')) } })
-  expect(outcome).toMatchObject({ outcome: 'rejected', sent: false, error: { kind: 'retry-safe' } })
+  const full = storageProblem({ code: 'ENOSPC' })
+  const outcome = await sendOnce({ adapter, request: {}, intent: { mark: fails(full) } })
+  expect(outcome).toMatchObject({
+    outcome: 'rejected',
+    sent: false,
+    error: { kind: 'retry-safe', message: full?.message },
+  })
   expect(calls.sends).toBe(0)
 })
 

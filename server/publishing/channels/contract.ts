@@ -1,5 +1,6 @@
 import { messageOf } from '../../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord } from '../../../src/models/core/json.ts'
+import { isStorageProblem } from '../../../src/models/core/storage-problem.ts'
 import { textForm } from '../../../src/models/core/text.ts'
 import { HAS_SLEPT } from '../../../src/models/publishing/asked-hours-ago.ts'
 import {
@@ -7,6 +8,7 @@ import {
   type ChannelCapabilities,
 } from '../../../src/models/publishing/channel-capabilities.ts'
 import type { ChannelId, ChannelStatus } from '../../../src/models/publishing/publication-types.ts'
+import { isFilmProblem } from '../../../src/models/video/film-problems.ts'
 import type { OwnAppSignIn } from './own-app-sign-in.ts'
 
 // What every channel offers, and the one way to send through it. Whatever happens in between, a send ends in one of
@@ -210,6 +212,11 @@ export const UNKNOWN_ERROR = Object.freeze({
     'Wir konnten nicht sicher erkennen, was passiert ist. Prüfe den Beitrag im Konto, bevor du etwas erneut startest.',
 } as const)
 
+/** Whatever it was, it came before the post. */
+const STOPPED = 'Vor dem Senden angehalten. Es wurde nichts gesendet.'
+/** Our own words for what only its owner can put right. */
+const isTold = (text: unknown): text is string => isStorageProblem(text) || isFilmProblem(text)
+
 function rawText(raw: unknown): string {
   if (raw === undefined || raw === null) return ''
   if (typeof raw === 'string') return raw
@@ -220,7 +227,7 @@ function rawText(raw: unknown): string {
     .join(' ')
 }
 
-/** Nothing that is said after the send step tells the person to start again. */
+/** Nothing that is said after the send step tells the person to start again, and nothing before it sounds unclear. */
 export function classifyError(
   adapter: ChannelAdapter | null,
   raw: unknown,
@@ -231,13 +238,11 @@ export function classifyError(
     typeof match === 'function' ? match(raw, text) : match.test(text),
   )
   const { code, kind, message } = entry ?? UNKNOWN_ERROR
-  const isOpen = afterSend && kind === 'retry-safe'
-  return {
-    code,
-    kind: isOpen ? UNKNOWN_ERROR.kind : kind,
-    message: isOpen ? UNKNOWN_ERROR.message : message,
-    channel: adapter?.id ?? null,
-  }
+  const channel = adapter?.id ?? null
+  if (afterSend && kind === 'retry-safe') return { ...UNKNOWN_ERROR, code, channel }
+  if (afterSend || kind !== 'unknown') return { code, kind, message, channel }
+  const own = isRecord(raw) ? raw.message : raw
+  return { code, kind: 'retry-safe', message: isTold(own) ? own : STOPPED, channel }
 }
 
 export interface ContractOutcome {

@@ -1,12 +1,10 @@
 import { isRecord } from '../../../src/models/core/json.ts'
-import { isStorageProblem } from '../../../src/models/core/storage-problem.ts'
 import {
   SLIDESHOW_CHANNELS,
   type SlideshowChannelId,
 } from '../../../src/models/publishing/channel-capabilities.ts'
-import { isFilmProblem } from '../../../src/models/video/film-problems.ts'
 import { bluesky } from './bluesky.ts'
-import { type ChannelAdapter, type ClassifiedError, classifyError, UNKNOWN_ERROR } from './contract.ts'
+import { type ChannelAdapter, type ClassifiedError, classifyError } from './contract.ts'
 import { instagram } from './instagram.ts'
 import { linkedin } from './linkedin.ts'
 import { pinterest } from './pinterest.ts'
@@ -58,11 +56,5 @@ export function channelIssue(
   const beforeSend =
     state.status === 'blocked' || state.failurePhase === 'before-upload' || state.retry === true
   const { code, kind, message } = classifyError(adapter, error, { afterSend: !beforeSend })
-  // Whatever it was, it came before the post.
-  if (beforeSend && kind === UNKNOWN_ERROR.kind) {
-    const isTold = isStorageProblem(error.message) || isFilmProblem(error.message)
-    const stopped = 'Vor dem Senden angehalten. Es wurde nichts gesendet.'
-    return { code, kind: 'retry-safe', message: isTold ? String(error.message) : stopped }
-  }
   return { code, kind, message }
 }

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { AutopilotApi, AutopilotEvent, AutopilotItem } from '../../clients/autopilot-client.ts'
-import { autopilotPublishCopy } from '../../clients/autopilot-preparation.ts'
+import { autopilotPublishCopy, prepareAutopilotPublication } from '../../clients/autopilot-preparation.ts'
 import type { PageBridge } from '../../clients/desktop-bridge.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { AutopilotPause } from '../../models/planning/autopilot-state.ts'
@@ -77,6 +77,11 @@ const errors: { error: Error; code: string; final: boolean }[] = [
   { error: new AppError('Running.', { status: 400, code: 'publisher-busy' }), code: 'busy', final: false },
   { error: new AppError('x', { status: 400, code: 'draft-changed' }), code: 'copy-stale', final: false },
   { error: new AppError('x', { status: 422 }), code: 'rejected', final: true },
+  {
+    error: new AppError('x', { status: 400, code: 'music-download-failed' }),
+    code: 'music-missing',
+    final: false,
+  },
   { error: new AppError('x', { status: 409, code: 'daily-cap' }), code: 'daily-cap', final: true },
   { error: new Error('boom'), code: 'error', final: false },
 ]
@@ -159,6 +164,32 @@ test('a post that its owner has prepared since an earlier try broke off is never
   const { result } = pass({ readPublications: async () => [byHand], scheduleJob }, item)
   expect(await result).toMatchObject({ outcome: 'handled', publicationId: 'p9' })
   expect(scheduleJob).not.toHaveBeenCalled()
+})
+
+test('a pause names what only its owner can put right', async () => {
+  const account = { id: 'a1', workspaceId: 'main', platform: 'tiktok', expectedHandle: 'my.shop' }
+  const desktop = {
+    publishPublication: async () => ({}),
+    listAccountProfiles: async () => ({ profiles: [account] }),
+    inspectAccountProfile: async () => ({ status: 'connected', handle: 'my.shop' }),
+  } as unknown as PageBridge
+  const gone = 'Auf Slide 2 fehlt ein Sticker. Ersetze oder entferne ihn.'
+  const draw = async () => {
+    throw new AppError(gone)
+  }
+  const renderer = { draw, canvas: () => ({}) } as never
+  const tiktok = 'Our coffee is roasted on Mondays, and by Friday the whole street smells of it.'
+  const publishCopy = { tiktok, title: 'Coffee for the whole street' }
+  const item = anItem({ brand: 'Kiln', draft: { id: 'd1', slides: [{}, {}], publishCopy } as never })
+  const report = vi.fn()
+  await pass({ report }, item, {
+    desktop,
+    prepare: (request) => prepareAutopilotPublication({ ...request, renderer }),
+  }).result
+  expect(report).toHaveBeenLastCalledWith(
+    item,
+    expect.objectContaining({ reason: expect.stringContaining(gone) }),
+  )
 })
 
 test('a pause is told once, not at every look', async () => {

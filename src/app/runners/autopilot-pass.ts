@@ -65,17 +65,18 @@ export function decideAutopilotItem(
 
 export function classifyAutopilotError(error: unknown): AutopilotPause {
   if (error instanceof AutopilotPause) return error
-  const { code = '', status } = error instanceof AppError ? error : {}
-  const detail = error instanceof Error ? error.message : ''
-  const pause = (kind: AutopilotPauseCode, minutes?: number) =>
-    new AutopilotPause(kind, { detail, retryInMs: minutes === undefined ? null : minutes * MINUTE_MS })
-  if (code === 'daily-cap') return pause('daily-cap')
+  const { code = '', status, message: detail = '' } = error instanceof AppError ? error : {}
+  const pause = (kind: AutopilotPauseCode, minutes: number) =>
+    new AutopilotPause(kind, { retryInMs: minutes * MINUTE_MS })
+  if (code === 'daily-cap') return new AutopilotPause('daily-cap')
   if (code === 'network' || status === 0) return pause('network', 5)
   // Edited while it was being prepared: its texts follow.
   if (code === 'draft-changed') return pause('copy-stale', 3)
   if (status === 503 || status === 409 || PASSING_CODES.includes(code)) return pause('busy', 3)
-  if (status !== undefined && status >= 400 && status < 500) return pause('rejected')
-  return pause('error', 15)
+  // Its source may be back soon.
+  if (code === 'music-download-failed') return new AutopilotPause('music-missing', { detail })
+  if (status !== undefined && status >= 400 && status < 500) return new AutopilotPause('rejected', { detail })
+  return new AutopilotPause('error', { detail, retryInMs: 15 * MINUTE_MS })
 }
 
 const codeOf = (error: unknown) => (error instanceof AppError ? error.code : undefined)
@@ -145,12 +146,11 @@ function planRun(
     retryInMs,
     detail,
   }: AutopilotPause): Promise<AutopilotPassResult> {
-    const text = autopilotPauseText(code, channel)
     await report({
       status: 'paused',
       code,
       channel,
-      reason: (code === 'rejected' && detail ? `${text} (${detail})` : text).slice(0, 200),
+      reason: autopilotPauseText(code, channel, detail).slice(0, 200),
       final: final || AUTOPILOT_FINAL_CODES.has(code),
       ...(retryInMs !== null && { retryInMs }),
     })

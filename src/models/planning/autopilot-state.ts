@@ -100,9 +100,10 @@ export class AutopilotPause extends Error {
 const messageFor = (code: unknown): string =>
   AUTOPILOT_PAUSE_MESSAGES[code as AutopilotPauseCode] ?? AUTOPILOT_PAUSE_MESSAGES.error
 
-/** The German sentence with the channel's name in it, as the service keeps it. */
-export function autopilotPauseText(code: unknown, channel?: string | null): string {
-  return messageFor(code).replaceAll('{channel}', channel ? platformName(channel) : '')
+/** The German sentence with the channel's name in it, as the service keeps it; behind it, what went wrong. */
+export function autopilotPauseText(code: unknown, channel?: string | null, detail = ''): string {
+  const text = messageFor(code).replaceAll('{channel}', channel ? platformName(channel) : '')
+  return detail ? `${text} (${detail})` : text
 }
 
 export interface AutopilotOutcome {
@@ -117,7 +118,7 @@ export interface AutopilotReason {
   /** A German source text with a place for the channel. */
   key: string
   values: { channel: string }
-  /** What the service said when it refused. */
+  /** What went wrong. */
   detail?: string
 }
 

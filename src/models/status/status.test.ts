@@ -168,7 +168,11 @@ const cases: Case[] = [
       error:
         '„Neue Marmelade“ wird gerade veröffentlicht. Öffne den Fortschritt; ein zweiter Versand wird nicht gestartet.',
     }),
-    shows: { state: 'failed', next: 'Erneut senden' },
+    shows: {
+      state: 'failed',
+      reason: expect.stringContaining('wird gerade veröffentlicht'),
+      next: 'Erneut senden',
+    },
   },
   {
     name: 'one that may be out is looked at on the Mac',

@@ -470,7 +470,7 @@ export function mobileCommandStatus(command: MobileCommandFields | null | undefi
   return makeStatus('failed', {
     reason: /expired|abgelaufen|timeout/i.test(error)
       ? 'Der Mac hat nicht rechtzeitig geantwortet.'
-      : 'Der Auftrag vom Handy wurde nicht ausgeführt.',
+      : error || 'Der Auftrag vom Handy wurde nicht ausgeführt.',
     next: 'Erneut senden',
   })
 }
