@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { resultsAssistantSummary } from '../features/results/results-analysis.ts'
 import type { AppSurface } from '../models/assistant/assistant-surfaces.ts'
-import type { JsonRecord } from '../models/core/json.ts'
+import { type JsonRecord, recordsOf } from '../models/core/json.ts'
 import type { ResultPost } from '../models/results/result-types.ts'
 import type { ResultsState } from '../models/results/results-state.ts'
 import type { ActionUi } from './action-ui.ts'
@@ -88,12 +88,17 @@ test('the assistant tells the numbers of the results page, and makes more of the
 test('an AI names imported posts without hearing whose account they are on', async () => {
   const [first, ...others] = posts
   const imported = { external: true, platformId: '75', accountId: 'studio:my.shop' }
-  const best = { ...first!, ...imported, stableKey: 'external:tiktok:studio:my.shop:75', metrics: { views: 9e6 } }
+  const best = {
+    ...first!,
+    ...imported,
+    stableKey: 'external:tiktok:studio:my.shop:75',
+    metrics: { views: 9e6 },
+  }
   const state = { posts: [best, ...others], platforms: {} } as unknown as ResultsState
   const summary = resultsAssistantSummary(state, { nowMs: Date.now() })
   expect(JSON.stringify(summary)).not.toContain('my.shop')
   serve({}, {}, state.posts)
-  const { postKey } = (summary?.topPosts as JsonRecord[])[0]!
+  const { postKey } = recordsOf(summary?.topPosts)[0]!
   const more = run('results.makeMore', { postKey })
   await more.done
   expect(more.makeMore).toHaveBeenCalledWith(expect.objectContaining({ title: 'Post 0' }))
