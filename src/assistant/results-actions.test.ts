@@ -1,7 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { resultsAssistantSummary } from '../features/results/results-analysis.ts'
 import type { AppSurface } from '../models/assistant/assistant-surfaces.ts'
-import type { JsonRecord } from '../models/core/json.ts'
+import { type JsonRecord, recordsOf } from '../models/core/json.ts'
 import type { ResultPost } from '../models/results/result-types.ts'
+import type { ResultsState } from '../models/results/results-state.ts'
 import type { ActionUi } from './action-ui.ts'
 import { runResultsAction } from './results-actions.ts'
 
@@ -29,9 +31,9 @@ const following = (times: string[]) => ({
   topics: { mode: 'list', list: [], theme: '' },
 })
 const sent: { path: string; body: JsonRecord }[] = []
-function serve(automation: JsonRecord, sync: JsonRecord = {}): void {
+function serve(automation: JsonRecord, sync: JsonRecord = {}, ownPosts = posts): void {
   const answers: Record<string, object> = {
-    '/api/results': { posts, attempted: [], breakouts: [], platforms: {} },
+    '/api/results': { posts: ownPosts, attempted: [], breakouts: [], platforms: {} },
     '/api/results/sync': sync,
     '/api/automations': {
       automations: [
@@ -81,6 +83,25 @@ test('the assistant tells the numbers of the results page, and makes more of the
   await more.done
   expect(more.makeMore).toHaveBeenCalledWith(expect.objectContaining({ title: 'Post 16' }))
   await expect(run('results.makeMore', { rank: 19 }).done).rejects.toThrow('finde ich unter Ergebnisse nicht')
+})
+
+test('an AI names imported posts without hearing whose account they are on', async () => {
+  const [first, ...others] = posts
+  const imported = { external: true, platformId: '75', accountId: 'studio:my.shop' }
+  const best = {
+    ...first!,
+    ...imported,
+    stableKey: 'external:tiktok:studio:my.shop:75',
+    metrics: { views: 9e6 },
+  }
+  const state = { posts: [best, ...others], platforms: {} } as unknown as ResultsState
+  const summary = resultsAssistantSummary(state, { nowMs: Date.now() })
+  expect(JSON.stringify(summary)).not.toContain('my.shop')
+  serve({}, {}, state.posts)
+  const { postKey } = recordsOf(summary?.topPosts)[0]!
+  const more = run('results.makeMore', { postKey })
+  await more.done
+  expect(more.makeMore).toHaveBeenCalledWith(expect.objectContaining({ title: 'Post 0' }))
 })
 
 test('the assistant says of each account whether there are newer numbers', async () => {

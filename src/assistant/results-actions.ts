@@ -8,7 +8,7 @@ import { discoverHandoffFor } from '../clients/discover-handoff.ts'
 import { readResults, syncResults } from '../clients/results-client.ts'
 import { readSchedule, saveRhythm } from '../clients/schedule-client.ts'
 import { PUBLICATION_UPDATED } from '../features/publications/publication-events.ts'
-import { analyzeResults } from '../features/results/results-analysis.ts'
+import { analyzeResults, postKeyForAi } from '../features/results/results-analysis.ts'
 import { formatNumber, formatTimes } from '../features/results/results-format.ts'
 import type { AssistantAction } from '../models/assistant/assistant-actions.ts'
 import type { AppSurface } from '../models/assistant/assistant-surfaces.ts'
@@ -128,7 +128,7 @@ export function findResultPost(
   posts: readonly ScoredPost[],
   { postKey, rank }: JsonRecord,
 ): ScoredPost | undefined {
-  if (postKey) return posts.find(({ stableKey }) => stableKey === textForm(postKey))
+  if (postKey) return posts.find((post) => postKeyForAi(post) === textForm(postKey))
   const place = Number(rank)
   return Number.isInteger(place) && place >= 1 ? topPosts(posts, 'score', place)[place - 1] : undefined
 }

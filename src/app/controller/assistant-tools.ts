@@ -202,10 +202,11 @@ function snapshot(app: AppController): JsonRecord {
       topics: workspace.topics ?? [],
       cta: clipLine(workspace.cta, 100),
       hasLogo: Boolean(brand.logo),
+      // Whose accounts these are stays between their owner and the platforms.
       channels: {
-        tiktok: channels?.tiktok ?? null,
-        instagram: channels?.instagram ?? null,
-        youtube: channels?.youtube ?? null,
+        tiktok: Boolean(channels?.tiktok),
+        instagram: Boolean(channels?.instagram),
+        youtube: Boolean(channels?.youtube),
       },
     },
     draft:

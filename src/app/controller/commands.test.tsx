@@ -2195,6 +2195,13 @@ test('the assistant reads the open slideshow as it looks, and makes new ones fro
   expect(tools.snapshot()).toMatchObject({
     draft: { title: 'Red birds', slides: [{ slide: 1, image: 'none' }, { slide: 2 }] },
   })
+  // An AI hears that a channel is connected, not whose it is.
+  app.update(({ brandState }) => ({
+    brandState: { ...brandState, workspace: { id: 'main', channels: { youtube: 'UCmine' } } } as BrandState,
+  }))
+  expect(tools.snapshot()).toMatchObject({
+    brand: { channels: { tiktok: false, instagram: false, youtube: true } },
+  })
 
   service['templates/apply'] = ({ template }) => ({
     draft: aDraft((template as { id: string }).id, ['Made']),

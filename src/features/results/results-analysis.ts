@@ -61,10 +61,14 @@ const TITLE_LENGTHS = [40, 24, 0]
 const round2 = (value: unknown): number | null => (isFiniteNumber(value) ? roundTo(value, 2) : null)
 const clipped = (value: unknown, length: number): string => oneLine(value).slice(0, length)
 
+/** What an AI calls a post: imported ones carry their account in their own key, and whose it is concerns no AI. */
+export const postKeyForAi = ({ external, channel, platformId, stableKey }: ScoredPost): string =>
+  external ? `${channel}:${platformId}` : stableKey
+
 function topPostOf(post: ScoredPost, index: number) {
   return {
     rank: index + 1,
-    postKey: post.stableKey,
+    postKey: postKeyForAi(post),
     channel: post.channel,
     title: clipped(post.title || post.hook, 60),
     views: metricOf(post, 'views') ?? null,
