@@ -110,6 +110,8 @@ describe('the video of a slideshow', () => {
     await expect(renderSlideshowVideo({ ...request, music: changed })).rejects.toThrow(
       'Musik-Asset wurde geändert',
     )
+    const gone = { ...music, assetPath: join(data, 'gone.mp3') }
+    await expect(renderSlideshowVideo({ ...request, music: gone })).rejects.toThrow('Öffne den Entwurf')
     const late = { ...music, excerptStart: 500 }
     await expect(renderSlideshowVideo({ ...request, music: late })).rejects.toThrow('Ausschnitt ist ungültig')
   })

@@ -112,7 +112,7 @@ async function chooseMusic(music: unknown): Promise<ReviewedMusic | null> {
   if (!isRecord(music) || typeof assetPath !== 'string' || typeof sha256 !== 'string') {
     throw new AppError('Die freigegebene YouTube-Musik ist unvollständig.')
   }
-  if ((await fileDigest(assetPath)) !== sha256) {
+  if (digestOf(await readApproved(assetPath)) !== sha256) {
     throw new AppError('Das freigegebene Musik-Asset wurde geändert.')
   }
   const isInside =
