@@ -6,6 +6,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { channelIssue } from '../../server/publishing/channels/registry.ts'
 import { messageOf } from '../../src/models/core/app-error.ts'
 import type { ReelManifest } from '../../src/models/publishing/desktop-run.ts'
+import { FILM_PROBLEMS } from '../../src/models/video/film-problems.ts'
 import { manifest, openChannelRoom, post, room, signIn } from '../../tests/support/channel-room.ts'
 import type { FakeInstagram } from '../../tests/support/platforms/instagram.ts'
 import { type ApprovedReel, verifyFiles } from './manifest-check.ts'
@@ -86,6 +87,12 @@ test('a reel keeps its shape and its sound on the way to Instagram, which tells 
   }
   expect(await verifyFiles([reel])).toBeUndefined()
   expect(await verifyFiles([{ ...reel, duration: 3 }])).toMatchObject({ status: 'blocked' })
+  vi.stubEnv('DIVIDARO_FFPROBE', '/gone/ffprobe')
+  expect(await verifyFiles([reel])).toMatchObject({ detail: FILM_PROBLEMS.noProgram })
+  // Homebrew's programs end like this once another one took a newer library along.
+  vi.stubEnv('DIVIDARO_FFPROBE', '/bin/false')
+  expect(await verifyFiles([reel])).toMatchObject({ detail: FILM_PROBLEMS.unfitProgram })
+  vi.unstubAllEnvs()
   const { images, sourceUrl, musicPreference, ...texts } = manifest
   const video = { ...reel, path: fullPath }
   const reelManifest = {

@@ -1,4 +1,4 @@
-import { execFile } from 'node:child_process'
+import { type ExecFileException, execFile } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { createReadStream, existsSync } from 'node:fs'
 import { open, readFile, realpath, stat } from 'node:fs/promises'
@@ -6,6 +6,7 @@ import { join, resolve } from 'node:path'
 import { promisify } from 'node:util'
 import type { AccountPlatform } from '../../src/models/bridge/account-types.ts'
 import { isRecord, type JsonRecord, recordOf } from '../../src/models/core/json.ts'
+import { FILM_PROBLEMS } from '../../src/models/video/film-problems.ts'
 import { installedProgram } from '../../src/models/video/media-programs.ts'
 
 /** The one form of a publication's id that may stand in a path. */
@@ -298,8 +299,11 @@ async function problemOfStreams({
       maxBuffer: 1024 * 1024,
     })
     answer = recordOf(JSON.parse(stdout))
-  } catch {
-    return 'Das Reel konnte vor dem Upload nicht überprüft werden.'
+  } catch (error) {
+    const { code, killed } = error as ExecFileException
+    if (killed) return 'Das Reel konnte vor dem Upload nicht überprüft werden.'
+    // The reel is as it was approved, so it isn't to blame.
+    return code === 'ENOENT' ? FILM_PROBLEMS.noProgram : FILM_PROBLEMS.unfitProgram
   }
   const streams = Array.isArray(answer.streams) ? answer.streams.map(recordOf) : []
   const video = streams.find((stream) => stream.codec_type === 'video')

@@ -3,6 +3,7 @@ import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { mayAsk } from '../../clients/may-ask.ts'
 import type { PublicationHistory } from '../../clients/publication-history-client.ts'
 import { mayBeLiveUnseen } from '../../clients/publication-recovery.ts'
+import { userTimeZone } from '../../clients/user-time-zone.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Checkbox } from '../../kit/Checkbox.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
@@ -238,7 +239,7 @@ function When({ shown, operations: { busy }, publishing }: ReviewViewProps) {
   const { t } = useLocale()
   const [reviewAt, setReviewAt] = useState('')
   if (shown.status === 'scheduled') {
-    const zone = Intl.DateTimeFormat().resolvedOptions().timeZone
+    const zone = userTimeZone()
     const when = slotTime(shown.scheduledAt ?? '')
     const isAutomatic = shown.scheduleMode === 'auto-at-slot'
     // One that waits for its owner says above what it needs.

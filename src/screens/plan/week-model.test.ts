@@ -197,6 +197,13 @@ test('a second post that is dropped on the same day is offered the next hour', (
   expect(proposedTime(at('2026-12-21T00:00'), jobs, at('2026-12-20T20:00'))).toBe('19:00')
 })
 
+test('a computer that cannot tell its time zone plans by the time that it shows', () => {
+  vi.stubEnv('TZ', 'Etc/Unknown')
+  const time = proposedTime(at('2026-12-21T00:00'), [], at('2026-12-21T18:30Z'))
+  vi.stubEnv('TZ', 'Europe/Berlin')
+  expect(time).toBe('19:00')
+})
+
 for (const [minutes, text, clock = '12:00'] of [
   [-5, 'jetzt'],
   [0.4, 'jetzt'],
