@@ -155,6 +155,8 @@ const TYPED = 'textarea,[contenteditable="true"]'
 /** Beside the switches for one post, which name a page or profile, the settings have some for all that come. */
 const ofAllPosts = /^(?=.*\b(?:share|teil)).*\b(?:automati|always\b|immer\b)/is
 const onlyThreads = /^(?!.*facebook).*\bthreads\b/is
+/** The row of a switch begins with its place. The profile behind that may be called "Urban Threads". */
+const placeOfRow = /^(?:\S+ ){0,3}?(threads|facebook)(?!\W*(?:and |und )?(?:threads|facebook))/i
 
 /** Whether the composer itself speaks of Facebook, or of a list of other places that hasn't been opened. */
 function mayShareElsewhere(dialog: Element, isOpen: boolean): boolean {
@@ -180,7 +182,8 @@ function shareChannelOf(control: Element, dialog: Element): string | undefined {
       ' ',
     )
     if (label.length > 500 || /\b[ak]i[ -](?:label|kennzeichnung)/i.test(label)) return undefined
-    const named = ['Threads', 'Facebook'].filter((name) => new RegExp(name, 'i').test(label))
+    const place = placeOfRow.exec(label)?.[1] ?? label
+    const named = ['Threads', 'Facebook'].filter((name) => new RegExp(name, 'i').test(place))
     if (named.length === 1) return ofAllPosts.test(label) ? `${named[0]}, always` : named[0]
   }
   return undefined

@@ -115,6 +115,13 @@ const answers: [name: string, html: string, command: keyof PageCommands, request
       { safe: true },
     ],
     [
+      'the switch for Facebook is known beside a profile that is called like the other place',
+      dialog(`<div>Share to Facebook <p>Urban Threads</p>${control.replace('checked', '')}</div>`),
+      'instagram-sharing',
+      { disable: true },
+      { safe: true },
+    ],
+    [
       'the AI label is no switch for Facebook in any wording, though the closed list beside it names that',
       dialog(`<div><div>KI-Kennzeichnung hinzufügen${control}</div>Teilen auf Facebook</div>`),
       'instagram-sharing',
