@@ -67,6 +67,8 @@ const shownStatus = {
 const authorizationEndpoint = 'https://accounts.google.com/o/oauth2/v2/auth'
 const callbackPath = '/oauth2callback'
 const RECONNECT = 'YOUTUBE_RECONNECT_REQUIRED'
+/** After a move to another Mac, its keychain may keep the earlier one to itself. */
+const needsSignIn: readonly unknown[] = [RECONNECT, 'keychain-interaction-required']
 const maxFlows = 64
 const maxPages = 5
 const expired = 'Die OAuth-Verbindung ist abgelaufen.'
@@ -348,7 +350,7 @@ export function createYoutubeOAuth({
       accounts.noteSignIn(credentialId, true)
       return token
     } catch (error) {
-      if ((error as AppError).code === RECONNECT) accounts.noteSignIn(credentialId, false)
+      if (needsSignIn.includes((error as AppError).code)) accounts.noteSignIn(credentialId, false)
       throw error
     }
   }

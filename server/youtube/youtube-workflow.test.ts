@@ -803,6 +803,29 @@ test.each([
   },
 )
 
+test('a Short whose sign-in the keychain keeps to itself asks for a new one, as do the settings', async () => {
+  let passed = 0
+  const room = await openRoom({ now: () => new Date(Date.now() + passed * 60_000).toISOString() })
+  const short = room.publication()
+  await room.workflow.enqueue(short.id)
+  const { get } = room.keychain
+  const refuse = vi.fn(() => {
+    throw new KeychainError(-25_293)
+  })
+  room.keychain.get = refuse
+  release(room, short)
+  await expect.poll(() => room.workflow.pump().then(() => refuse.mock.calls.length)).toBeGreaterThan(0)
+  passed = 70
+  await expect.poll(() => room.workflow.pump().then(() => statusOf(room, short))).toBe('failed')
+  const kind = () => channelIssue('youtube', room.workflow.history()[0])?.kind
+  const isOut = () => room.accounts.isSignedOut('UCkaffee1234', 'main')
+  expect([kind(), isOut()]).toEqual(['reconnect', true])
+  room.keychain.get = get
+  passed = 71
+  room.connect()
+  expect([kind(), isOut()]).toEqual(['retry-safe', false])
+})
+
 test('a locked keychain, which may ask its owner each time, is looked at once a minute', async () => {
   const room = await openRoom()
   const publication = room.publication()

@@ -103,6 +103,12 @@ const issues = [
     'keychain',
     'retry-safe',
   ],
+  [
+    'youtube',
+    { failurePhase: 'before-upload', error: new KeychainError(-25_293).message },
+    'auth',
+    'reconnect',
+  ],
 ] as const
 for (const [channel, state, code, kind] of issues) {
   test(`${channel}, ${'status' in state ? state.status : state.failurePhase}: ${'error' in state ? state.error : 'sign-in'} is ${code} (${kind})`, () => {

@@ -56,7 +56,7 @@ const notConnected = () => new NotSentError('Die YouTube-Verbindung ist nicht ve
 
 const isSignInError = (raw: unknown, text: string) =>
   (isRecord(raw) && (raw.code === 'YOUTUBE_AUTH' || raw.authFailure === true)) ||
-  /YouTube API 401|OAuth refresh failed|invalid_grant|bestätigte OAuth-Verbindung|OAuth-Verbindung für diesen Kanal fehlt|OAuth file is missing/i.test(
+  /YouTube API 401|OAuth refresh failed|invalid_grant|bestätigte OAuth-Verbindung|OAuth-Verbindung für diesen Kanal fehlt|OAuth file is missing|sicheren Zugriff wiederherzustellen/i.test(
     text,
   )
 
