@@ -20,8 +20,6 @@ const { tiktok: TIKTOK, instagram: INSTAGRAM } = ACCOUNT_ORIGINS
 export const STUDIO_CONTENT = `${TIKTOK}/tiktokstudio/content?lang=en`
 const GRID_LIMIT_MS = 12_000
 const INSTAGRAM_TILES = 4
-/** Of TikTok's list, which may be long. */
-const EARLIER_POSTS = 8
 /** Where a reel may stand; photos stand in the first alone. */
 const INSTAGRAM_TABS = ['', 'reels/']
 
@@ -108,9 +106,7 @@ export async function listEarlierPosts(
   const content = await settled(list, undefined)
   if (!content) return (await hasNoTikTokPost(page, handle)) ? [] : undefined
   const newestFirst = content.rows.toSorted((a, b) => tiktokPostTime(b.id) - tiktokPostTime(a.id))
-  return newestFirst
-    .slice(0, EARLIER_POSTS)
-    .flatMap(({ url }) => linkCandidateUrl('tiktok', url, handle) ?? [])
+  return newestFirst.flatMap(({ url }) => linkCandidateUrl('tiktok', url, handle) ?? [])
 }
 
 const readStudioList = (
