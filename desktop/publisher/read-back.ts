@@ -452,6 +452,10 @@ export async function findHandmadePost(page: ReadPage, expected: ExpectedPost): 
   await open(page, STUDIO_CONTENT, 3)
   const list = readStudioList(page.driver, { account: handle, expectedCaption: caption }, GRID_LIMIT_MS)
   const content = await settled(list, undefined)
+  // What TikTok still looks at has no link yet, and stands on no profile.
+  const isShown = (await page.driver.page('tiktok-post-detail', { account: handle, caption })).captionMatched
+  const isLinked = content?.rows.some((row) => row.captionMatched || row.captionPrefixMatched)
+  if (isShown && !isLinked) return { state: 'unclear' }
   if (content) {
     // The clock of this computer may be ahead, so whatever came after the oldest known post counts, too.
     const since = Math.min(createdAfter, ...known.map((url) => tiktokPostAt(url).createdAt ?? 0))
