@@ -298,8 +298,20 @@ test('an unclear post that shows only after another one was sent is found all th
   await vi.waitFor(() => expect(lateState()).toMatchObject({ status: 'published', url }), 20_000)
 }, 30_000)
 
-test('a post under review counts as published once the platform shows it, also with another caption', async () => {
+/** TikTok's list holds only the rows that fit on the page, and begins with posts that are yet to go out. */
+function planPosts(count: number): void {
+  const { page } = tiktok
+  for (let made = 0; made < count; made++) page(`/fake/post?caption=Planned+${made}`, 'my.shop')
+  tiktok.page = (path, handle) =>
+    `${page(path, handle)}<style>.row { height: 84px }</style><script>
+      for (const row of document.querySelectorAll('.row')) if (row.getBoundingClientRect().top > innerHeight) row.remove()
+    </script>`
+}
+
+test('a post under review counts as published once the platform shows it, also with another caption behind planned ones', async () => {
   const url = postOnPlatform('review')
+  tiktok.treatment.afterPost = 'content'
+  planPosts(12)
   report('submitting')
   const verification = { source: 'tiktok-studio-row', captionMatched: true, public: false, underReview: true }
   const receipt = { confirmed: true, account: 'my.shop', profileId: 'tt-1', signal: 'verified-pending-post' }

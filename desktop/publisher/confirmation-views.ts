@@ -136,7 +136,8 @@ export function createConfirmationViews(options: ConfirmationOptions): Confirmat
         spellcheck: false,
       },
     })
-    view.setBounds({ x: 0, y: 0, width: 1280, height: 900 })
+    // TikTok's list of contents holds only the rows that fit. Planned posts stand first.
+    view.setBounds({ x: 0, y: 0, width: 1280, height: 2400 })
     fence(view.webContents, (target) => accountOrigin(platform, target))
     try {
       await loadHidden(view, address)

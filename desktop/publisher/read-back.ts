@@ -20,8 +20,6 @@ const { tiktok: TIKTOK, instagram: INSTAGRAM } = ACCOUNT_ORIGINS
 export const STUDIO_CONTENT = `${TIKTOK}/tiktokstudio/content?lang=en`
 const GRID_LIMIT_MS = 12_000
 const INSTAGRAM_TILES = 4
-/** Of TikTok's list, which may be long. */
-const EARLIER_POSTS = 8
 /** Where a reel may stand; photos stand in the first alone. */
 const INSTAGRAM_TABS = ['', 'reels/']
 
@@ -108,9 +106,7 @@ export async function listEarlierPosts(
   const content = await settled(list, undefined)
   if (!content) return (await hasNoTikTokPost(page, handle)) ? [] : undefined
   const newestFirst = content.rows.toSorted((a, b) => tiktokPostTime(b.id) - tiktokPostTime(a.id))
-  return newestFirst
-    .slice(0, EARLIER_POSTS)
-    .flatMap(({ url }) => linkCandidateUrl('tiktok', url, handle) ?? [])
+  return newestFirst.flatMap(({ url }) => linkCandidateUrl('tiktok', url, handle) ?? [])
 }
 
 const readStudioList = (
@@ -456,6 +452,10 @@ export async function findHandmadePost(page: ReadPage, expected: ExpectedPost): 
   await open(page, STUDIO_CONTENT, 3)
   const list = readStudioList(page.driver, { account: handle, expectedCaption: caption }, GRID_LIMIT_MS)
   const content = await settled(list, undefined)
+  // What TikTok still looks at has no link yet, and stands on no profile.
+  const isShown = (await page.driver.page('tiktok-post-detail', { account: handle, caption })).captionMatched
+  const isLinked = content?.rows.some((row) => row.captionMatched || row.captionPrefixMatched)
+  if (isShown && !isLinked) return { state: 'unclear' }
   if (content) {
     // The clock of this computer may be ahead, so whatever came after the oldest known post counts, too.
     const since = Math.min(createdAfter, ...known.map((url) => tiktokPostAt(url).createdAt ?? 0))

@@ -1,9 +1,12 @@
-import type { WebContentsView } from 'electron'
+import { WebContentsView } from 'electron'
 import { expect, test } from 'vitest'
 import { HAS_SLEPT, refuseAfterSleep } from '../../src/models/publishing/asked-hours-ago.ts'
 import { manifest, openChannelRoom, post, room } from '../../tests/support/channel-room.ts'
+import { loadUntilDomReady } from '../window/page-tools.ts'
 import type { ChannelRun } from './channel-run.ts'
+import { makeDriver } from './driver/page-driver.ts'
 import { withCancelCheck } from './driver/steps.ts'
+import { findHandmadePost } from './read-back.ts'
 
 openChannelRoom()
 
@@ -101,3 +104,22 @@ test.each([
   },
   60_000,
 )
+
+test('a post made by hand is never taken for nothing while TikTok still looks at it, and links it nowhere', async () => {
+  const { page } = room.tiktok
+  const { caption } = manifest
+  for (const text of ['old', caption]) page(`/fake/post?${new URLSearchParams({ caption: text })}`, 'my.shop')
+  room.tiktok.page = (path, handle) =>
+    `${page(path, handle)}`
+      .replace('<div><div class="row"', '<div data-tt="PostTable_Container"><div class="row"')
+      .replace(/<a href="[^"]*video[^"]*">/, '<a>')
+  const view = new WebContentsView({ webPreferences: { partition: 'persist:tiktok' } })
+  const driver = makeDriver(view, 'tiktok')
+  const known = [`https://www.tiktok.com/@my.shop/photo/${room.tiktok.posts[0]?.id}`]
+  const search = { account: 'my.shop', caption, createdAfter: Date.now() - 60_000, known }
+  expect(await findHandmadePost({ view, driver, load: loadUntilDomReady }, search)).toEqual({
+    state: 'unclear',
+  })
+  await driver.dispose()
+  view.webContents.close()
+}, 30_000)
