@@ -58,7 +58,7 @@ const helpTips: Readonly<Record<string, { title?: string; text: string; more?: s
   },
   'publish.instagramFormat': {
     title: 'Karussell oder Reel',
-    text: 'Karussell: Fotos zum Wischen. Musik bekommt es nur, wenn Instagram beim Hochladen welche anbietet; das Stück wählt Radarez. Reel: ein Video aus deinen Slides mit geprüftem Ton.',
+    text: 'Karussell: Fotos zum Wischen, Musik wählst du in Instagram. Reel: ein Video aus deinen Slides mit geprüftem Ton.',
     more: 'publishing-status',
   },
   'publish.accounts': {

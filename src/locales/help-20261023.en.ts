@@ -25,8 +25,7 @@ export default {
   'Zum Termin war Radarez geschlossen, deshalb wurde nichts gesendet. Plane den Beitrag neu oder schalte „Nachholen“ in der Automation ein.': 'Radarez was closed at that time, so nothing was sent. Reschedule the post or turn on catch-up in the automation.',
   'Deine festen Uhrzeiten pro Kanal. Damit findet Radarez den nächsten freien Termin für einen Beitrag.': 'Your fixed times for each channel. Radarez uses them to find the next free slot for a post.',
   // Info tips of the publishing panel
-  'Karussell: Fotos zum Wischen. Musik bekommt es nur, wenn Instagram beim Hochladen welche anbietet; das Stück wählt Radarez. Reel: ein Video aus deinen Slides mit geprüftem Ton.':
-    'Carousel: photos to swipe through. It gets music only if Instagram offers some during the upload; Radarez picks the track. Reel: a video made from your slides with checked sound.',
+  'Karussell: Fotos zum Wischen, Musik wählst du in Instagram. Reel: ein Video aus deinen Slides mit geprüftem Ton.': 'Carousel: photos to swipe through; you choose the music in Instagram. Reel: a video made from your slides with checked sound.',
   'Konto pro Marke': 'One account per brand',
   'Jede Marke merkt sich ihre eigenen Konten. Prüf hier, dass der Beitrag beim richtigen Profil landet.': 'Every brand remembers its own accounts. Check here that the post goes to the right profile.',
   'Musik & KI-Kennzeichnung': 'Music & AI label',
