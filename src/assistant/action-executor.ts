@@ -310,7 +310,7 @@ async function runAgentAction(run: Run): Promise<ActionDone> {
           // Narrow windows have no list at the side.
           isPhoneLayout()
             ? 'Entwurf eingereiht · oben unter „Aktivität“ zu sehen.'
-            : 'Entwurf eingereiht · links in der Seitenleiste zu sehen.',
+            : 'Entwurf eingereiht · links unter Aufträge zu sehen.',
         ),
       )
     case 'slideshow.create': {
@@ -334,7 +334,7 @@ async function runAgentAction(run: Run): Promise<ActionDone> {
       const { keyword: query } = await appSurface().discover(args.query)
       const queued = isPhoneLayout()
         ? '„{query}“ eingereiht · startet, sobald der Recherche-Browser frei ist. Oben unter „Aktivität“ siehst du, ob sie wartet oder läuft.'
-        : '„{query}“ eingereiht · startet, sobald der Recherche-Browser frei ist. Links in der Seitenleiste siehst du, ob sie wartet oder läuft.'
+        : '„{query}“ eingereiht · startet, sobald der Recherche-Browser frei ist. Links unter Aufträge siehst du, ob sie wartet oder läuft.'
       return done(t(queued, { query }))
     }
     case 'publish.open':

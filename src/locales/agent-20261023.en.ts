@@ -87,10 +87,10 @@ export default {
   // Jobs and help
   'Aufträge': 'Jobs',
   'Hilfe & Anleitungen': 'Help & guides',
-  '„{query}“ eingereiht · startet, sobald der Recherche-Browser frei ist. Links in der Seitenleiste siehst du, ob sie wartet oder läuft.': '“{query}” queued · starts as soon as the research browser is free. The sidebar shows whether it is waiting or running.',
+  '„{query}“ eingereiht · startet, sobald der Recherche-Browser frei ist. Links unter Aufträge siehst du, ob sie wartet oder läuft.': '“{query}” queued · starts as soon as the research browser is free. The sidebar under Jobs shows whether it is waiting or running.',
   '„{query}“ eingereiht · startet, sobald der Recherche-Browser frei ist. Oben unter „Aktivität“ siehst du, ob sie wartet oder läuft.': '“{query}” queued · starts as soon as the research browser is free. “Activity” at the top shows whether it is waiting or running.',
   'Entwurf eingereiht · oben unter „Aktivität“ zu sehen.': 'Draft queued · see it under “Activity” at the top.',
-  'Entwurf eingereiht · links in der Seitenleiste zu sehen.': 'Draft queued · see it in the sidebar.',
+  'Entwurf eingereiht · links unter Aufträge zu sehen.': 'Draft queued · see it in the sidebar under Jobs.',
   'Läuft': 'Running',
   'Wartet · {what}': 'Waiting · {what}',
   'Slide {n} · ohne Logo: Für diese Marke ist noch kein Logo hinterlegt. Lade es unter Einstellungen › Marke hoch.': 'Slide {n} · without logo: this brand has no logo yet. Upload it under Settings › Brand.',

@@ -99,7 +99,7 @@ export default {
   'Pinterest-Apps öffnen': 'Open Pinterest apps',
   'LinkedIn-Apps öffnen': 'Open LinkedIn apps',
   'Das App-Passwort liegt nur im macOS-Schlüsselbund. Du kannst es in Bluesky jederzeit widerrufen.': 'The app password is stored only in the macOS Keychain. You can revoke it in Bluesky at any time.',
-  'Beantrage bei Pinterest den Standard-Zugang für deine App. Mit dem Trial-Zugang nimmt Pinterest keine Pins an, oder nur du siehst sie.': 'Ask Pinterest for Standard access for your app. With Trial access, Pinterest takes no pins, or only you see them.',
+  'Mit dem Trial-Zugang sieht nur du die Pins. Für öffentliche Pins braucht deine App den Standard-Zugang von Pinterest.': 'With Trial access, only you see the pins. For public pins your app needs Standard access from Pinterest.',
   'Die LinkedIn-Anmeldung hält 60 Tage. Danach verbindest du LinkedIn neu.': 'The LinkedIn sign-in lasts 60 days. After that you reconnect LinkedIn.',
   // connect sheet, permissions
   'Boards sehen': 'See boards',

@@ -221,8 +221,8 @@ export function ChannelsHub({ active = true, busy = false, compact = false }: Ch
             <p>
               {t(
                 runsOnPhone()
-                  ? 'Konten verbindest du am Mac. Ohne deine Zustimmung wird nichts veröffentlicht.'
-                  : 'Verbinde deine Konten. Ohne deine Zustimmung wird nichts veröffentlicht.',
+                  ? 'Konten verbindest du am Mac. Ohne deinen Klick wird nichts veröffentlicht.'
+                  : 'Verbinde deine Konten. Ohne deinen Klick wird nichts veröffentlicht.',
               )}
             </p>
           </div>
@@ -282,7 +282,7 @@ export function ChannelsHub({ active = true, busy = false, compact = false }: Ch
       {!compact && <ApiChannelList active={active} knownProblem={readError} />}
       {compact && (
         <footer className="channels-foot">
-          <p className="field-hint">{t('Ohne deine Zustimmung wird nichts veröffentlicht.')}</p>
+          <p className="field-hint">{t('Ohne deinen Klick wird nichts veröffentlicht.')}</p>
           {checkStatus}
         </footer>
       )}

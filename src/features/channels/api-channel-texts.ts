@@ -32,7 +32,7 @@ export const API_CHANNELS: Readonly<Record<ApiChannel, ApiChannelTexts>> = {
       'Trage bei der App genau diese Redirect-URI ein:',
       'Kopiere App-ID und App-Secret hierher und klicke auf „Verbinden“. Dann meldest du dich bei Pinterest an und erlaubst den Zugriff.',
     ],
-    note: 'Beantrage bei Pinterest den Standard-Zugang für deine App. Mit dem Trial-Zugang nimmt Pinterest keine Pins an, oder nur du siehst sie.',
+    note: 'Mit dem Trial-Zugang sieht nur du die Pins. Für öffentliche Pins braucht deine App den Standard-Zugang von Pinterest.',
     keys: ['App-ID', 'App-Secret'],
   },
   linkedin: {

@@ -511,7 +511,7 @@ function Results({ results, busy, onSendAnew }: ResultsProps) {
           {id === 'pinterest' && status === 'published' && (
             <small>
               {t(
-                'Beantrage bei Pinterest den Standard-Zugang für deine App. Mit dem Trial-Zugang nimmt Pinterest keine Pins an, oder nur du siehst sie.',
+                'Mit dem Trial-Zugang sieht nur du die Pins. Für öffentliche Pins braucht deine App den Standard-Zugang von Pinterest.',
               )}
             </small>
           )}

@@ -1,7 +1,7 @@
 export default {
   // The settings page
   'Deine Marke, deine Kanäle, dein Ablauf.': 'Your brand, your channels, your workflow.',
-  'Verbinde deine Konten. Ohne deine Zustimmung wird nichts veröffentlicht.': 'Connect your accounts. Nothing is published without your consent.',
+  'Verbinde deine Konten. Ohne deinen Klick wird nichts veröffentlicht.': 'Connect your accounts. Nothing is published until you click.',
   'Verbinde deine Konten und veröffentliche deine fertigen Beiträge.': 'Connect your accounts and publish your finished posts.',
   'Wird geladen …': 'Loading…',
   'Wird gespeichert …': 'Saving…',
@@ -90,7 +90,7 @@ export default {
   'Gespeichert · neu anmelden': 'Saved · sign in again',
   // The first-run setup wizard and the setup and tour section of the settings page
   'Vier kurze Schritte. Jeden kannst du überspringen.': 'Four short steps. You can skip any of them.',
-  'Ohne deine Zustimmung wird nichts veröffentlicht.': 'Nothing is published without your consent.',
+  'Ohne deinen Klick wird nichts veröffentlicht.': 'Nothing gets published without your click.',
   'Die Einrichtung kannst du jederzeit in den Einstellungen wieder öffnen.': 'Reopen setup any time in Settings.',
   'Marke, KI und Kanäle – jederzeit erneut öffnen.': 'Brand, AI and channels — reopen any time.',
   // About, privacy and terms, and the update status in the settings page
@@ -108,8 +108,8 @@ export default {
   'Am Handy weiterarbeiten': 'Keep working on your phone',
   'Aktiviere Handy-Zugang auf dem Mac und scanne den QR-Code im gleichen WLAN. Dein Mac muss eingeschaltet und Radarez geöffnet bleiben. Ein geschlossener Handy-Browser beendet bereits vom Mac übernommene Aufträge nicht.':
     "Turn on phone access on your Mac and scan the QR code on the same Wi-Fi. Keep your Mac on and Radarez open. Closing the phone browser won't stop jobs your Mac has already taken over.",
-  'Öffne den gespeicherten Auftrag oder die Aktivität. Lies den betroffenen Arbeitsschritt und nutze dessen Fortsetzen-Aktion. Bei unklarem Versand kontrolliere zuerst das Plattformkonto. Starte keinen zweiten Versand nur wegen einer verspäteten Rückmeldung.':
-    "Open the saved job or Activity. Read the affected step and use its Resume action. If delivery is unclear, check the platform account first. Don't start a second delivery just because a response is slow.",
+  'Öffne den gespeicherten Auftrag oder die Mitteilungen. Lies den betroffenen Arbeitsschritt und nutze dessen Fortsetzen-Aktion. Bei unklarem Versand kontrolliere zuerst das Plattformkonto. Starte keinen zweiten Versand nur wegen einer verspäteten Rückmeldung.':
+    "Open the saved job or notifications. Read the affected step and use its Resume action. If delivery is unclear, check the platform account first. Don't start a second delivery just because a response is slow.",
   'Updates': 'Updates',
   'Auf dem Mac findest du „Nach Updates suchen“ im Radarez-Menü und unter Einstellungen → Über Radarez. Die Handy-Webapp erhält ihren Stand vom Mac.': 'On your Mac, find “Check for Updates” in the Radarez menu and under Settings → About Radarez. The phone web app gets its version from the Mac.',
   'Support': 'Support',
@@ -186,7 +186,7 @@ export default {
   'Hinterlege unter Einstellungen › KI-Anbieter einen API-Key von OpenAI und wähle OpenAI unter „Welche KI übernimmt was?“ für die Bild-Erzeugung. Dann zahlst du pro Bild direkt beim Anbieter und bist unabhängig vom Abo-Limit.':
     "Under Settings › AI providers, add an API key from OpenAI, and choose OpenAI for image generation under “Which AI does what?” You then pay the provider directly for each image and don't depend on the plan limit.",
   '„Erneut senden“ erstellt immer einen neuen Beitrag; der alte bleibt im Verlauf.': '“Send again” always creates a new post; the old one stays in the history.',
-  'Konten verbindest du am Mac. Ohne deine Zustimmung wird nichts veröffentlicht.': 'Connect accounts on your Mac. Nothing is published without your consent.',
+  'Konten verbindest du am Mac. Ohne deinen Klick wird nichts veröffentlicht.': 'Connect accounts on your Mac. Nothing is published until you click.',
   'Sammlungen legst du am Mac an. Danach kannst du ihre Fotos auch hier verwenden.': 'Create collections on your Mac. Then you can use their photos here, too.',
   'Eigene Vorlagen speicherst du am Mac. Danach kannst du sie auch hier verwenden.': 'Save your own templates on your Mac. Then you can use them here, too.',
 }

@@ -41,7 +41,7 @@ export const productPrivacySections: readonly Section[] = [
   },
   {
     title: 'Wenn du KI-Funktionen verwendest',
-    body: 'Für Texte, Bildanalysen, Bilder und Stimmen, die du anforderst, gehen die nötigen Eingaben, Markenangaben, Referenzbilder und Texte an den gewählten Anbieter. Mit jeder Nachricht an den Assistenten gehen auch die offene Slideshow, deine Automationen und die Zahlen deiner Beiträge dorthin. Vorgesehen sind je nach Funktion OpenAI, Anthropic, Google Gemini, DeepSeek, Qwen und ElevenLabs. Zusätzlich gelten deren Datenschutz- und API-Bedingungen, und Daten können außerhalb der EU verarbeitet werden. Wähle einen Anbieter, dessen Bedingungen zu deinen Inhalten passen, und lade nur Daten hoch, die du verwenden darfst.',
+    body: 'Für Texte, Bildanalysen, Bilder und Stimmen, die du anforderst, gehen die nötigen Eingaben, Markenangaben, Referenzbilder und Texte an den gewählten Anbieter. Vorgesehen sind je nach Funktion OpenAI, Anthropic, Google Gemini, DeepSeek, Qwen und ElevenLabs. Zusätzlich gelten deren Datenschutz- und API-Bedingungen, und Daten können außerhalb der EU verarbeitet werden. Wähle einen Anbieter, dessen Bedingungen zu deinen Inhalten passen, und lade nur Daten hoch, die du verwenden darfst.',
   },
   {
     title: 'Recherche und Veröffentlichung',
@@ -103,7 +103,7 @@ export const productHelpSections: readonly Section[] = [
   },
   {
     title: 'Wenn ein Auftrag hängt',
-    body: 'Öffne den gespeicherten Auftrag oder die Aktivität. Lies den betroffenen Arbeitsschritt und nutze dessen Fortsetzen-Aktion. Bei unklarem Versand kontrolliere zuerst das Plattformkonto. Starte keinen zweiten Versand nur wegen einer verspäteten Rückmeldung.',
+    body: 'Öffne den gespeicherten Auftrag oder die Mitteilungen. Lies den betroffenen Arbeitsschritt und nutze dessen Fortsetzen-Aktion. Bei unklarem Versand kontrolliere zuerst das Plattformkonto. Starte keinen zweiten Versand nur wegen einer verspäteten Rückmeldung.',
   },
   {
     title: 'Updates',
