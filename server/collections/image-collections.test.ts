@@ -71,12 +71,10 @@ test('a pin is fetched from the picture host alone, in the size that works', asy
     '/away.png': () =>
       new Response(null, { status: 302, headers: { location: 'https://127.0.0.1/secret.png' } }),
   }
-  const download = createPinDownload(async (address, options) => {
+  const download = createPinDownload(async (address) => {
     const { pathname } = new URL(String(address))
     asked.push(pathname)
-    // Such hosts send the smallest form that is accepted.
-    const takesAvif = new Headers(options?.headers).get('accept')?.includes('avif')
-    return takesAvif ? new Response('    ftypavif') : answers[pathname]!()
+    return answers[pathname]!()
   })
   const at = (path: string) => `https://i.pinimg.com${path}`
   expect(await download([at('/originals/a.png'), at('/736x/a.png')])).toMatchObject({ type: 'jpg' })

@@ -6,7 +6,7 @@ import { readUpTo } from '../core/read-up-to.ts'
 const TIMEOUT_MS = 20_000
 const MAX_BYTES = 12_000_000
 const MAX_REDIRECTS = 3
-const ACCEPT = 'image/webp,image/jpeg,image/png,*/*;q=0.5'
+const ACCEPT = 'image/avif,image/webp,image/jpeg,image/png,*/*;q=0.5'
 
 export interface PinPicture {
   bytes: Buffer
