@@ -6,6 +6,7 @@ import {
   type FakeProviders,
   startFakeProviders,
 } from '../../tests/support/fake-providers.ts'
+import { KeychainError } from '../core/secure-credentials.ts'
 import { clampImagePoolLimit, createImageLimiter, requestWithSlot } from './image-pool.ts'
 import { requestImage } from './providers/images.ts'
 
@@ -103,6 +104,7 @@ describe('how often an image is tried again', () => {
     { failures: [{ code: 'CHATGPT_PLAN_LIMIT' }], pauses: [] },
     { failures: [{ code: 'CHATGPT_DECLINED' }], pauses: [] },
     { failures: [{ code: 'AI_KEY_MISSING' }], pauses: [] },
+    { failures: [new KeychainError()], pauses: [] },
     { failures: [{ code: 'EROFS' }], pauses: [] },
     { failures: [{ message: 'Der Auftrag wurde übernommen.' }], pauses: [] },
   ]

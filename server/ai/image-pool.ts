@@ -49,6 +49,8 @@ const finalCodes: ReadonlySet<unknown> = new Set([
   'AI_CANCELLED',
   'AI_CREDENTIAL_INVALID',
   'AI_KEY_MISSING',
+  'keychain-unavailable',
+  'keychain-interaction-required',
   'DISK_FULL',
 ])
 const finalStatuses: ReadonlySet<unknown> = new Set([400, 401, 402, 403, 404])
