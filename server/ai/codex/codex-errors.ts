@@ -107,14 +107,16 @@ export function isFatalCodexEvent(event: JsonRecord): boolean {
 // The first rule that fits wins.
 const rules: [CodexFailureCode, RegExp][] = [
   ['CODEX_SCHEMA_INVALID', /invalid schema|schema\..*required|response_format.*schema/is],
-  [
-    'CODEX_AUTH_REQUIRED',
-    /unauthorized|unauthenticated|authentication_error|not logged in|token.*(expired|revoked|already used)|refresh_token_\w+|sign in again|invalid authentication|deactivated_workspace/is,
-  ],
-  // Said as a usage limit, though no waiting helps.
+  // Said as a usage limit, or as a sign-in that a company or school doesn't allow. Neither waiting nor another one helps.
   [
     'CODEX_PLAN_EXCLUDED',
-    /usage_not_included|to use codex with your chatgpt plan|not included in your plan/i,
+    /usage_not_included|to use codex with your chatgpt plan|not included in your plan|workspace_access_denied/i,
+  ],
+  // Where the workspace of a company may not be used.
+  ['CODEX_BLOCKED', /not authorized in this region/i],
+  [
+    'CODEX_AUTH_REQUIRED',
+    /unauthorized|unauthenticated|authentication_error|not logged in|token.*(expired|revoked|already used)|refresh_token_\w+|sign in again|invalid authentication|deactivated_workspace|invalid_workspace_selected/is,
   ],
   ['CODEX_USAGE_LIMIT', /(rate|usage)[_ -]?limit|quota|out of credits|too many requests/i],
   [
