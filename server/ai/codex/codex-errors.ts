@@ -16,7 +16,7 @@ const messages = {
   CODEX_MODEL_UNAVAILABLE:
     'Das ausgewählte KI-Modell ist nicht verfügbar. Wähle in den Einstellungen ein verfügbares Modell und setze den Auftrag fort.',
   CODEX_PLAN_EXCLUDED:
-    'Dein ChatGPT-Plan enthält diese KI-Funktionen nicht. Verbinde einen API-Key oder nutze einen anderen Plan.',
+    'Dein ChatGPT-Plan enthält diese KI-Funktionen nicht. Melde dich ab und nutze einen API-Key oder einen anderen Plan.',
   CODEX_BLOCKED: blockedMessage,
   CODEX_DECLINED: 'ChatGPT hat diese Anfrage abgelehnt. Bitte das Thema anpassen.',
   CODEX_REQUEST_FAILED:
