@@ -28,7 +28,7 @@ export default {
   '{provider} übernehmen lassen': 'Let {provider} take over',
   'Dein Key rechnet pro Nutzung ab.': 'Your key is billed per use.',
   '{provider} ist nicht verbunden. Deine Aufgaben übernimmt, was verbunden ist.': '{provider} isn’t connected. What is connected takes over your tasks.',
-  'Dein ChatGPT-Plan enthält diese KI-Funktionen nicht. Verbinde einen API-Key oder nutze einen anderen Plan.': 'Your ChatGPT plan doesn’t include these AI features. Connect an API key or use another plan.',
+  'Dein ChatGPT-Plan enthält diese KI-Funktionen nicht. Melde dich ab und nutze einen API-Key oder einen anderen Plan.': 'Your ChatGPT plan doesn’t include these AI features. Sign out and use an API key or another plan.',
   'Mit dem kostenlosen ChatGPT-Plan lassen sich keine Bilder erstellen. Nimm Fotos oder verbinde einen API-Key von OpenAI.': 'The free ChatGPT plan can’t create images. Use photos or connect an OpenAI API key.',
   'Deine KI erstellt keine Bilder': 'Your AI creates no images',
   'Nimm Fotos, melde dich mit ChatGPT an oder verbinde einen API-Key von OpenAI.': 'Use photos, sign in with ChatGPT or connect an OpenAI API key.',

@@ -36,7 +36,7 @@ const errors = {
   },
   CHATGPT_PLAN_EXCLUDED: {
     message:
-      'Dein ChatGPT-Plan enthält diese KI-Funktionen nicht. Verbinde einen API-Key oder nutze einen anderen Plan.',
+      'Dein ChatGPT-Plan enthält diese KI-Funktionen nicht. Melde dich ab und nutze einen API-Key oder einen anderen Plan.',
     recovery: 'settings',
   },
   CHATGPT_PLAN_WITHOUT_PICTURES: {

@@ -155,6 +155,13 @@ test('model and effort follow the kind of request', async () => {
   })
 })
 
+test('where the plan lacks the model that nobody chose, the smallest one answers', async () => {
+  const { codex, plan } = await aSignedInPlan({ appServer: [{ error: 'model_not_found' }, {}] })
+  expect(await plan.generate({ prompt: 'Ideas' })).toMatchObject({ ok: true })
+  const turns = await codex.calls('appServer')
+  expect(turns.map(({ input }) => input)).toMatchObject([{ model: 'gpt-6-astra' }, { model: 'gpt-6-luna' }])
+})
+
 const failures: [string, FakeTurn, object, object?][] = [
   [
     'a used-up plan',
@@ -186,7 +193,7 @@ for (const [program, behaviour, env] of [
   test(`${program} tells each failure apart, and answers the next request`, async () => {
     const { codex, plan } = await aSignedInPlan(behaviour, env)
     for (const [what, , failure] of failures) {
-      await expect(plan.generate({ prompt: 'x' }), what).rejects.toMatchObject(failure)
+      await expect(plan.generate({ prompt: 'x', routed: true }), what).rejects.toMatchObject(failure)
       expect(await plan.generate({ prompt: 'x' }), `after ${what}`).toMatchObject({ ok: true })
     }
     assert.equal((await codex.calls('appServer')).length, env === cold ? 0 : turns.length)

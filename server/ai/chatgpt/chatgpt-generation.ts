@@ -133,7 +133,12 @@ export function createPlanGeneration({
       try {
         return await answer(request, options)
       } catch (error) {
-        if (!(error instanceof ChatGPTError) || error.code !== 'CHATGPT_RATE_LIMIT') throw error
+        const code = error instanceof ChatGPTError && error.code
+        // Subscriptions end, and ChatGPT takes models back. Nobody chose this one, so no setting could name another.
+        if (code === 'CHATGPT_MODEL_UNAVAILABLE' && !request.routed && !request.agentFast) {
+          return answer({ ...request, agentFast: true }, options)
+        }
+        if (code !== 'CHATGPT_RATE_LIMIT') throw error
       }
       await wait(retryDelayMs, undefined, { signal: options.signal }).catch(() => {
         throw planCancelled()

@@ -58,6 +58,26 @@ const failures: [string, string, string][] = [
     'CODEX_AUTH_REQUIRED',
   ],
   [
+    'a workspace that one no longer belongs to',
+    failed({
+      message: 'unexpected status 403 Forbidden: {"detail":{"code":"invalid_workspace_selected"}}',
+    }),
+    'CODEX_AUTH_REQUIRED',
+  ],
+  [
+    'a workspace whose owner has not allowed Codex, where no sign-in helps',
+    failed({
+      message:
+        'unexpected status 403 Forbidden: {"detail":{"message":"Unauthorized: Contact your ChatGPT workspace administrator for access.","code":"codex_workspace_access_denied"}}',
+    }),
+    'CODEX_PLAN_EXCLUDED',
+  ],
+  [
+    'a workspace for another region, where no sign-in helps',
+    failed({ message: 'unexpected status 401 Unauthorized: Workspace is not authorized in this region.' }),
+    'CODEX_BLOCKED',
+  ],
+  [
     'a model for later versions of the program',
     failed({ message: "The 'gpt-6-astra' model requires a newer version of Codex. Please upgrade." }),
     'CODEX_MODEL_UNAVAILABLE',

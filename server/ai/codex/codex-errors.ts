@@ -16,7 +16,7 @@ const messages = {
   CODEX_MODEL_UNAVAILABLE:
     'Das ausgewählte KI-Modell ist nicht verfügbar. Wähle in den Einstellungen ein verfügbares Modell und setze den Auftrag fort.',
   CODEX_PLAN_EXCLUDED:
-    'Dein ChatGPT-Plan enthält diese KI-Funktionen nicht. Verbinde einen API-Key oder nutze einen anderen Plan.',
+    'Dein ChatGPT-Plan enthält diese KI-Funktionen nicht. Melde dich ab und nutze einen API-Key oder einen anderen Plan.',
   CODEX_BLOCKED: blockedMessage,
   CODEX_DECLINED: 'ChatGPT hat diese Anfrage abgelehnt. Bitte das Thema anpassen.',
   CODEX_REQUEST_FAILED:
@@ -107,14 +107,16 @@ export function isFatalCodexEvent(event: JsonRecord): boolean {
 // The first rule that fits wins.
 const rules: [CodexFailureCode, RegExp][] = [
   ['CODEX_SCHEMA_INVALID', /invalid schema|schema\..*required|response_format.*schema/is],
-  [
-    'CODEX_AUTH_REQUIRED',
-    /unauthorized|unauthenticated|authentication_error|not logged in|token.*(expired|revoked|already used)|refresh_token_\w+|sign in again|invalid authentication|deactivated_workspace/is,
-  ],
-  // Said as a usage limit, though no waiting helps.
+  // Said as a usage limit, or as a sign-in that a company or school doesn't allow. Neither waiting nor another one helps.
   [
     'CODEX_PLAN_EXCLUDED',
-    /usage_not_included|to use codex with your chatgpt plan|not included in your plan/i,
+    /usage_not_included|to use codex with your chatgpt plan|not included in your plan|workspace_access_denied/i,
+  ],
+  // Where the workspace of a company may not be used.
+  ['CODEX_BLOCKED', /not authorized in this region/i],
+  [
+    'CODEX_AUTH_REQUIRED',
+    /unauthorized|unauthenticated|authentication_error|not logged in|token.*(expired|revoked|already used)|refresh_token_\w+|sign in again|invalid authentication|deactivated_workspace|invalid_workspace_selected/is,
   ],
   ['CODEX_USAGE_LIMIT', /(rate|usage)[_ -]?limit|quota|out of credits|too many requests/i],
   [
