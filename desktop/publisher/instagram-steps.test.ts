@@ -35,10 +35,7 @@ for (const [treatment, proof] of shares) {
 
 const pages: [name: string, treatment: Partial<FakeInstagram['treatment']>][] = [
   ['that still asks whether it may send notifications', { asksToNotify: true }],
-  [
-    'whose menus have no buttons, and one opens to a mouse alone',
-    { hasPlainMenus: true, opensShapes: 'click' },
-  ],
+  ['whose menus have no buttons, and open to a mouse alone', { hasPlainMenus: true, needsMouse: true }],
   [
     'with its shapes in sight and another name for its arrow',
     { opensShapes: 'nothing', arrowName: 'Weiter' },

@@ -19,7 +19,7 @@ import {
   textOf,
   visibleAll,
 } from './elements.ts'
-import type { ClickAnswer, PageCommands, SwitchAnswer, UploadCapture } from './page-commands.ts'
+import type { ClickAnswer, PageCommands, PagePoint, SwitchAnswer, UploadCapture } from './page-commands.ts'
 
 // Opens the composers, fills them and reads them back. Each command acts only when exactly one control qualifies.
 
@@ -100,6 +100,16 @@ function clickOnly(found: readonly HTMLElement[], isProbe = false): ClickAnswer 
 
 function clickIfOnly(found: readonly HTMLElement[]): boolean {
   return clickOnly(found).clicked === true
+}
+
+/** Where the one element that was found is, for a mouse. */
+function pointAt(found: readonly HTMLElement[], press: boolean): PagePoint | null {
+  const [only, ...others] = found
+  if (!only || others.length > 0) return null
+  const point = centerOf(only)
+  const hit = isOnTop(only, point)
+  if (press) only.click()
+  return { ...point, hit }
 }
 
 const buttonsAround = (elements: readonly Element[]) => [
@@ -399,8 +409,8 @@ export const composerCommands = {
     return { count: 1, ...point, hit: isOnTop(only, point) }
   },
 
-  create() {
-    if (closeQuestion()) return false
+  create({ press }) {
+    if (closeQuestion()) return null
     const isCreateLink = (element: Element) =>
       /^\/create\/(?:select\/)?$/i.test(addressOf(element)?.pathname ?? '')
     const marks = [...visibleAll(CONTROLS), ...visibleAll('[aria-label], [title], a[href]')]
@@ -408,7 +418,7 @@ export const composerCommands = {
       .filter((element) => isEnabled(element) && (isCreateMark(element) || isCreateLink(element)))
       .flatMap((element) => element.closest<HTMLElement>('button, [role="button"], a') ?? [])
       .filter((element) => isVisible(element) && isEnabled(element))
-    return clickIfOnly(innermost([...new Set(found)]))
+    return pointAt(innermost([...new Set(found)]), press)
   },
 
   'instagram-entry'({ reel }) {
@@ -438,12 +448,7 @@ export const composerCommands = {
     if (!dialog || closeQuestion()) return null
     const names = /^(?:select crop|select aspect ratio|seitenverhältnis auswählen|zuschnitt auswählen)$/i
     const marked = visibleAll('[aria-label]', dialog).filter((element) => names.test(labelOf(element).trim()))
-    const [button, ...others] = buttonsAround(marked)
-    if (!button || others.length > 0) return null
-    const point = centerOf(button)
-    const hit = isOnTop(button, point)
-    if (press) button.click()
-    return { ...point, hit }
+    return pointAt(buttonsAround(marked), press)
   },
 
   'instagram-choice'({ names }) {

@@ -37,8 +37,10 @@ export interface InstagramTreatment {
    * have names as in British English.
    */
   hasPlainMenus: boolean
-  /** What opens its list of shapes: any press, a mouse that clicks or is over its button, or nothing as it is in sight. */
-  opensShapes: 'press' | 'click' | 'hover' | 'nothing'
+  /** Its buttons for a new post and for the list of shapes take no script's press. */
+  needsMouse: boolean
+  /** What opens that list: a press, a mouse over its button, or nothing as it is in sight. */
+  opensShapes: 'press' | 'hover' | 'nothing'
   /** What the arrow to the next picture is called. */
   arrowName: string
   /** What that list of other places is called. */
@@ -73,6 +75,7 @@ export function createInstagram(): FakeInstagram {
     asksToNotify: false,
     explainsReels: false,
     hasPlainMenus: false,
+    needsMouse: false,
     opensShapes: 'press',
     arrowName: 'Right chevron',
     placesName: 'Share to',
@@ -180,6 +183,7 @@ ${treatment.explainsReels ? '<div role="dialog" id="notice" hidden style="positi
   let urls = []
   document.getElementById('create').onclick = (event) => {
     event.preventDefault()
+    if (treatment.needsMouse && !event.isTrusted) return
     ask(() => {
       document.getElementById('menu').innerHTML = '<div>' + entry('Post') + entry('Story') + '</div>'
       document.getElementById('Post').onclick = choose
@@ -205,7 +209,7 @@ ${treatment.explainsReels ? '<div role="dialog" id="notice" hidden style="positi
     if (!menu && isInSight) return shapes()
     const opener = layer.querySelector('#ratio')
     if (treatment.opensShapes === 'hover') opener.onmouseenter = () => menu || shapes()
-    else if (opener) opener.onclick = ({ isTrusted }) => { if (isTrusted || treatment.opensShapes === 'press') shapes() }
+    else if (opener) opener.onclick = ({ isTrusted }) => { if (isTrusted || !treatment.needsMouse) shapes() }
     if (slide < last()) on('#right', () => { slide++; crop() })
     on('#next', () => {
       if (isBusy) { isBusy = false; return }
