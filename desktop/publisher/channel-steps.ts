@@ -55,6 +55,7 @@ import type { MusicHandoff } from './sound/sound-choice.ts'
 const FACEBOOK_SHOWS_MS = 3000
 const LIST_MOVES_MS = 300
 const NEXT_AGAIN_MS = 3000
+const CREATE_AGAIN_MS = 3000
 
 export interface StepTimings {
   /** Until the platform has taken all files. */
@@ -446,9 +447,19 @@ async function openPlatform(run: ChannelRun, driver: PageDriver): Promise<void> 
 }
 
 async function openInstagramComposer(driver: PageDriver, reel: boolean): Promise<void> {
-  await until(() => driver.page('create'), Boolean, INSTAGRAM_UPLOADS.unopened)
+  await until(() => driver.page('create', { press: true }), Boolean, INSTAGRAM_UPLOADS.unopened)
+  let pressedAt = clockMs()
   const { submenu } = await until(
-    () => driver.page('instagram-entry', { reel }),
+    async () => {
+      const entry = await driver.page('instagram-entry', { reel })
+      // A page that still builds lets the first press pass, and some accounts' button answers to a mouse alone.
+      if (!entry.submenu && !entry.direct && clockMs() - pressedAt >= CREATE_AGAIN_MS) {
+        const button = await driver.page('create', { press: false })
+        if (button?.hit) await driver.clickAt(button.x, button.y)
+        pressedAt = clockMs()
+      }
+      return entry
+    },
     (entry) => entry.submenu || entry.direct,
     INSTAGRAM_UPLOADS.unavailable,
   )

@@ -180,7 +180,7 @@ export async function awaitSubmitOutcome({
       return undefined
     })
     if (platform === 'instagram' && receipt?.diagnostics.inProgress) {
-      const longest = Math.min(clockMs() + SAYS_SO_MS, startedAt + LONGEST_SHARE_MS)
+      const longest = Math.min(clockMs() + Math.min(SAYS_SO_MS, timeoutMs), startedAt + LONGEST_SHARE_MS)
       deadline = Math.max(deadline, longest)
     }
     if (receipt) {

@@ -35,7 +35,11 @@ for (const [treatment, proof] of shares) {
 
 const pages: [name: string, treatment: Partial<FakeInstagram['treatment']>][] = [
   ['that still asks whether it may send notifications', { asksToNotify: true }],
-  ['whose menus have no buttons', { hasPlainMenus: true }],
+  ['whose menus have no buttons, and open to a mouse alone', { hasPlainMenus: true, needsMouse: true }],
+  [
+    'with its shapes in sight and another name for its arrow',
+    { opensShapes: 'nothing', arrowName: 'Weiter' },
+  ],
   ['that knows no Facebook of its account', { hasPlainMenus: true, isAlone: true }],
   ['whose open list of other places gets Facebook late', { hasPlainMenus: true, hasLateFacebook: true }],
 ]
@@ -67,7 +71,12 @@ for (const [name, treatment, caption] of lists) {
 }
 
 test('a reel keeps its shape and its sound on the way to Instagram, which tells of reels first and uploads for long', async () => {
-  Object.assign(room.instagram.treatment, { explainsReels: true, hasPlainMenus: true, sharesForMs: 2000 })
+  Object.assign(room.instagram.treatment, {
+    explainsReels: true,
+    hasPlainMenus: true,
+    opensShapes: 'hover',
+    sharesForMs: 2000,
+  })
   const fullPath = join(room.folder, 'video.mp4')
   const length = ['-t', '2', '-pix_fmt', 'yuv420p', '-preset', 'ultrafast', '-y', fullPath]
   const picture = ['-f', 'lavfi', '-i', 'testsrc=size=1080x1920:rate=30']

@@ -21,6 +21,7 @@ const REEL = 9 / 16
 // The second is British English.
 const ARROWS = ['Right chevron', 'Right Chevron', 'Chevron rechts']
 const CROP_MENU_MS = 5000
+const NEXT_WAY_MS = 1000
 const UNCONFIRMED_COUNT = 'Die vollständige Slide-Anzahl ist in der Plattform-Vorschau nicht bestätigt.'
 
 export function validPhotoCount(
@@ -402,6 +403,32 @@ export async function instagramRendererGate(
   return result(false)
 }
 
+/**
+ * Some accounts have the shapes in sight, and others behind a button. That may answer to scripts, or to a mouse alone:
+ * to its click, or as soon as it is over it.
+ */
+async function chooseShape(
+  driver: PageDriver,
+  names: readonly string[],
+  refusals: { menu: string; shape: string },
+): Promise<void> {
+  const choose = () => driver.page('instagram-choice', { names })
+  for (const way of [undefined, driver.hover, driver.clickAt]) {
+    const open = async () =>
+      (await choose()) || (await driver.page('instagram-crop-menu', { press: way === undefined }))
+    const button = await until(open, Boolean, refusals.menu)
+    if (button === true || !button) return
+    if (button.hit) await way?.(button.x, button.y)
+    const isLast = way === driver.clickAt
+    const chosen = until(choose, Boolean, refusals.shape, isLast ? CROP_MENU_MS : NEXT_WAY_MS)
+    const isChosen = await chosen.catch((error) => {
+      if (isLast || messageOf(error) !== refusals.shape) throw error
+      return false
+    })
+    if (isChosen) return
+  }
+}
+
 /** Chooses the 4:5 crop and proves every slide of a carousel. Returns their number. */
 export async function instagramFraming(
   driver: PageDriver,
@@ -411,53 +438,36 @@ export async function instagramFraming(
   if (files.some(({ width, height }) => width !== 1080 || height !== 1350)) {
     throw new Error('Instagram benötigt die freigegebenen 4:5-Bilder. Bitte die App aktualisieren.')
   }
-  await until(
-    () => driver.page('instagram-crop-menu'),
-    Boolean,
-    'Die Instagram-Zuschnitt-Auswahl ist nicht eindeutig verfügbar. Es wird nichts zugeschnitten oder gesendet.',
-  )
-  await until(
-    () => driver.page('instagram-choice', { names: ['4:5'] }),
-    Boolean,
-    'Das Instagram-Hochformat 4:5 ist nicht verfügbar. Es wird nicht mit quadratischem Zuschnitt fortgefahren.',
-    CROP_MENU_MS,
-  )
+  await chooseShape(driver, ['4:5'], {
+    menu: 'Die Instagram-Zuschnitt-Auswahl ist nicht eindeutig verfügbar. Es wird nichts zugeschnitten oder gesendet.',
+    shape:
+      'Das Instagram-Hochformat 4:5 ist nicht verfügbar. Es wird nicht mit quadratischem Zuschnitt fortgefahren.',
+  })
   const gate = await instagramRendererGate(driver, { ...FRAME_TIMING, ...timing })
   log({ rule: 'instagram-frame', outcome: gate.ready ? 'renderer-ready' : 'renderer-busy', probe: gate })
 
+  let arrow: { names?: readonly string[] } = { names: ARROWS }
+  const turn = async () => (await driver.page('next-slide', arrow)).clicked
   for (const file of files) {
     await verifyInstagramFrame(driver, file, { log, timing, ...(decode ? { decode } : {}) })
     if (file === files.at(-1)) break
-    const isAdvanced =
-      (await driver.click(ARROWS.slice(0, 1), true)).clicked ||
-      (await driver.page('click-icon', { labels: ARROWS, dialog: true })).clicked
-    if (!isAdvanced) {
-      log({ rule: 'instagram-carousel-arrow', outcome: 'missing', probe: { slide: file.slide } })
-      throw new Error('Nicht alle Instagram-Slides sind in der Vorschau erreichbar.')
-    }
+    if (await turn()) continue
+    arrow = {}
+    if (await turn()) continue
+    log({ rule: 'instagram-carousel-arrow', outcome: 'missing', probe: { slide: file.slide } })
+    throw new Error('Nicht alle Instagram-Slides sind in der Vorschau erreichbar.')
   }
-  const icons = await driver.page('click-icon', { labels: ARROWS, dialog: true, probe: true })
-  const hasMore = (await driver.probe(ARROWS.slice(0, 1), true)) > 0 || ('count' in icons && icons.count > 0)
-  if (hasMore) throw new Error('Instagram zeigt mehr Slides als freigegeben.')
+  const rest = await driver.page('next-slide', { ...arrow, probe: true })
+  if ('count' in rest && rest.count > 0) throw new Error('Instagram zeigt mehr Slides als freigegeben.')
   return files.length
 }
 
 /** Keeps a reel's own shape, and proves that the preview is the approved video. */
 export async function instagramReelFraming(driver: PageDriver, file: ApprovedReel): Promise<FrameAnswer> {
-  await until(
-    () => driver.page('instagram-crop-menu'),
-    Boolean,
-    'Die Instagram-Zuschnitt-Auswahl für das Reel ist nicht eindeutig verfügbar.',
-  )
-  await until(
-    () =>
-      driver.page('instagram-choice', {
-        names: ['Original', 'Original size', 'Original format', 'Originales Format'],
-      }),
-    Boolean,
-    'Instagram hat die Originalausrichtung des Reels nicht eindeutig bestätigt.',
-    CROP_MENU_MS,
-  )
+  await chooseShape(driver, ['Original', 'Original size', 'Original format', 'Originales Format'], {
+    menu: 'Die Instagram-Zuschnitt-Auswahl für das Reel ist nicht eindeutig verfügbar.',
+    shape: 'Instagram hat die Originalausrichtung des Reels nicht eindeutig bestätigt.',
+  })
   let last: FrameAnswer | null = null
   const read = async () => {
     // This closes a notice that came late, and covers the preview.

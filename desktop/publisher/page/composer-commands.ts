@@ -19,7 +19,7 @@ import {
   textOf,
   visibleAll,
 } from './elements.ts'
-import type { ClickAnswer, PageCommands, SwitchAnswer, UploadCapture } from './page-commands.ts'
+import type { ClickAnswer, PageCommands, PagePoint, SwitchAnswer, UploadCapture } from './page-commands.ts'
 
 // Opens the composers, fills them and reads them back. Each command acts only when exactly one control qualifies.
 
@@ -102,9 +102,28 @@ function clickIfOnly(found: readonly HTMLElement[]): boolean {
   return clickOnly(found).clicked === true
 }
 
+/** Where the one element that was found is, for a mouse. */
+function pointAt(found: readonly HTMLElement[], press: boolean): PagePoint | null {
+  const [only, ...others] = found
+  if (!only || others.length > 0) return null
+  const point = centerOf(only)
+  const hit = isOnTop(only, point)
+  if (press) only.click()
+  return { ...point, hit }
+}
+
 const buttonsAround = (elements: readonly Element[]) => [
   ...new Set(elements.flatMap((element) => element.closest<HTMLElement>(BUTTONS) ?? [])),
 ]
+
+/** Half way down, in the right half. */
+function isAtArrow(button: Element, dialog: Element): boolean {
+  const [inner, outer] = [button, dialog].map((element) => element.getBoundingClientRect())
+  if (!inner || !outer) return false
+  const right = (inner.left + inner.width / 2 - outer.left) / outer.width
+  const down = (inner.top + inner.height / 2 - outer.top) / outer.height
+  return right > 0.5 && down > 0.3 && down < 0.7
+}
 
 function avatarMenus(): HTMLElement[] {
   return visibleAll('[aria-haspopup]').filter(
@@ -356,17 +375,18 @@ export const composerCommands = {
     return clickOnly(innermost(matching), probe)
   },
 
-  'click-icon'({ labels, dialog = false, probe = false }) {
-    const scope = dialog ? firstDialog() : document
-    if (!scope) return { clicked: false, count: 0 }
-    const marked = visibleAll('[aria-label]', scope).filter((element) => labels.includes(labelOf(element)))
-    const targets = new Set(marked.map((element) => element.closest<HTMLElement>(BUTTONS) ?? element))
-    const usable = [...targets].filter((target) => isVisible(target) && isEnabled(target))
-    const [only] = usable
-    if (probe) return { count: usable.length }
-    if (!only || usable.length > 1) return { clicked: false, count: usable.length }
-    only.click()
-    return { clicked: true }
+  /** The arrow over the picture has no words. Its name depends on the language, its place doesn't. */
+  'next-slide'({ names, probe = false }) {
+    const dialog = firstDialog()
+    if (!dialog) return { clicked: false, count: 0 }
+    const marks = visibleAll('[aria-label]', dialog).filter((mark) => names?.includes(labelOf(mark)))
+    const arrows = names
+      ? [...new Set(marks.map((mark) => mark.closest<HTMLElement>(BUTTONS) ?? mark))]
+      : visibleAll(BUTTONS, dialog).filter((button) => !textOf(button) && isAtArrow(button, dialog))
+    return clickOnly(
+      arrows.filter((arrow) => isVisible(arrow) && isEnabled(arrow)),
+      probe,
+    )
   },
 
   'click-target'({ labels, dialog = false, confirmDialog = false }) {
@@ -389,8 +409,8 @@ export const composerCommands = {
     return { count: 1, ...point, hit: isOnTop(only, point) }
   },
 
-  create() {
-    if (closeQuestion()) return false
+  create({ press }) {
+    if (closeQuestion()) return null
     const isCreateLink = (element: Element) =>
       /^\/create\/(?:select\/)?$/i.test(addressOf(element)?.pathname ?? '')
     const marks = [...visibleAll(CONTROLS), ...visibleAll('[aria-label], [title], a[href]')]
@@ -398,7 +418,7 @@ export const composerCommands = {
       .filter((element) => isEnabled(element) && (isCreateMark(element) || isCreateLink(element)))
       .flatMap((element) => element.closest<HTMLElement>('button, [role="button"], a') ?? [])
       .filter((element) => isVisible(element) && isEnabled(element))
-    return clickIfOnly(innermost([...new Set(found)]))
+    return pointAt(innermost([...new Set(found)]), press)
   },
 
   'instagram-entry'({ reel }) {
@@ -423,12 +443,12 @@ export const composerCommands = {
     }
   },
 
-  'instagram-crop-menu'() {
+  'instagram-crop-menu'({ press }) {
     const dialog = firstDialog()
-    if (!dialog || closeQuestion()) return false
+    if (!dialog || closeQuestion()) return null
     const names = /^(?:select crop|select aspect ratio|seitenverhältnis auswählen|zuschnitt auswählen)$/i
     const marked = visibleAll('[aria-label]', dialog).filter((element) => names.test(labelOf(element).trim()))
-    return clickIfOnly(buttonsAround(marked))
+    return pointAt(buttonsAround(marked), press)
   },
 
   'instagram-choice'({ names }) {

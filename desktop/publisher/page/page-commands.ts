@@ -185,11 +185,13 @@ export interface PageCommands {
   click(
     request: Labelled & { probe?: boolean; instagramChoice?: boolean; allowDuplicateLabels?: boolean },
   ): ClickAnswer
-  'click-icon'(request: Labelled & { probe?: boolean }): ClickAnswer
+  'next-slide'(request: { names?: readonly string[]; probe?: boolean }): ClickAnswer
   'click-target'(request: Labelled & { confirmDialog?: boolean }): { count: number } & Partial<PagePoint>
-  create(): boolean
+  /** Where Instagram's button for a new post is, pressed by a script or left to a mouse. */
+  create(request: { press: boolean }): PagePoint | null
   'instagram-entry'(request: { reel: boolean }): { submenu: boolean; direct: boolean }
-  'instagram-crop-menu'(): boolean
+  /** The same for its list of shapes. */
+  'instagram-crop-menu'(request: { press: boolean }): PagePoint | null
   'instagram-choice'(request: { names: readonly string[] }): boolean
   'identity-menu'(): boolean
   'identity-menu-close'(): true

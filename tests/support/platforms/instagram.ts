@@ -37,6 +37,12 @@ export interface InstagramTreatment {
    * have names as in British English.
    */
   hasPlainMenus: boolean
+  /** Its buttons for a new post and for the list of shapes take no script's press. */
+  needsMouse: boolean
+  /** What opens that list: a press, a mouse over its button, or nothing as it is in sight. */
+  opensShapes: 'press' | 'hover' | 'nothing'
+  /** What the arrow to the next picture is called. */
+  arrowName: string
   /** What that list of other places is called. */
   placesName: string
   /** That list is open already, and has a profile and a page on Facebook. */
@@ -69,6 +75,9 @@ export function createInstagram(): FakeInstagram {
     asksToNotify: false,
     explainsReels: false,
     hasPlainMenus: false,
+    needsMouse: false,
+    opensShapes: 'press',
+    arrowName: 'Right chevron',
     placesName: 'Share to',
     hasTwoFacebooks: false,
     hasLateFacebook: false,
@@ -164,7 +173,7 @@ ${treatment.explainsReels ? '<div role="dialog" id="notice" hidden style="positi
   let files = [], slide = 0, ratio = 1, caption = ''
   // While it works on a video, nothing happens when its buttons are pressed.
   let isBusy = false
-  const dialog = (content) => { layer.innerHTML = '<div role="dialog" style="width: 640px">' + content + '</div>' }
+  const dialog = (content) => { layer.innerHTML = '<div role="dialog" style="position: relative; width: 640px">' + content + '</div>' }
   const on = (selector, listener) => { layer.querySelector(selector).onclick = listener }
   const picture = () => {
     const source = urls[Math.min(slide, urls.length - 1)]
@@ -174,6 +183,7 @@ ${treatment.explainsReels ? '<div role="dialog" id="notice" hidden style="positi
   let urls = []
   document.getElementById('create').onclick = (event) => {
     event.preventDefault()
+    if (treatment.needsMouse && !event.isTrusted) return
     ask(() => {
       document.getElementById('menu').innerHTML = '<div>' + entry('Post') + entry('Story') + '</div>'
       document.getElementById('Post').onclick = choose
@@ -193,23 +203,28 @@ ${treatment.explainsReels ? '<div role="dialog" id="notice" hidden style="positi
   }
   const last = () => files.length - (treatment.addsSlide ? 0 : 1)
   const crop = (menu = '') => {
-    dialog('Crop <button id="next">Next</button>' + picture() + '<button id="ratio" aria-label="' + titled('Select crop') + '">□</button>' + menu +
-      (slide < last() ? '<button id="right"><svg width="16" height="16" aria-label="' + titled('Right chevron') + '"></svg></button>' : ''))
-    on('#ratio', () => {
-      crop('<div>' + entry('Original', 'original') + entry('4:5', 'portrait') + '</div>')
-      on('#original', () => {
-        ratio = treatment.isSquare ? 1 : 9 / 16
-        crop()
-        if (treatment.explainsReels) document.getElementById('notice').hidden = false
-      })
-      on('#portrait', () => { ratio = treatment.isSquare ? 1 : 0.8; crop() })
-    })
+    const isInSight = treatment.opensShapes === 'nothing'
+    dialog('Crop <button id="next">Next</button>' + picture() + (isInSight ? '' : '<button id="ratio" aria-label="' + titled('Select crop') + '">□</button>') + menu +
+      (slide < last() ? '<button id="right" style="position: absolute; right: 8px; top: 50%"><svg width="16" height="16" aria-label="' + titled(treatment.arrowName) + '"><title>' + treatment.arrowName + '</title></svg></button>' : ''))
+    if (!menu && isInSight) return shapes()
+    const opener = layer.querySelector('#ratio')
+    if (treatment.opensShapes === 'hover') opener.onmouseenter = () => menu || shapes()
+    else if (opener) opener.onclick = ({ isTrusted }) => { if (isTrusted || !treatment.needsMouse) shapes() }
     if (slide < last()) on('#right', () => { slide++; crop() })
     on('#next', () => {
       if (isBusy) { isBusy = false; return }
       dialog('Edit filters <button id="next">Next</button>')
       on('#next', describe)
     })
+  }
+  const shapes = () => {
+    crop('<div>' + entry('Original', 'original') + entry('4:5', 'portrait') + '</div>')
+    on('#original', () => {
+      ratio = treatment.isSquare ? 1 : 9 / 16
+      crop()
+      if (treatment.explainsReels) document.getElementById('notice').hidden = false
+    })
+    on('#portrait', () => { ratio = treatment.isSquare ? 1 : 0.8; crop() })
   }
   const describe = () => {
     slide = 0
