@@ -191,6 +191,8 @@ export interface PageCommands {
   'instagram-entry'(request: { reel: boolean }): { submenu: boolean; direct: boolean }
   'instagram-crop-menu'(): boolean
   'instagram-choice'(request: { names: readonly string[] }): boolean
+  /** What a dialog beside the composer says; empty without one. */
+  question(): { text: string }
   'identity-menu'(): boolean
   'identity-menu-close'(): true
   field(request: { selector: string; focus?: boolean }): FieldAnswer | null
