@@ -117,7 +117,8 @@ export const SHELL_ENGLISH: Readonly<Record<string, string>> = {
   'Dieser Kanal wartet nicht auf einen Nachweis.': "This channel isn't waiting for proof.",
   'Für diesen Kanal ist kein Konto gespeichert.': 'No account is saved for this channel.',
   'Schon von Hand gepostet?': 'Already posted by hand?',
-  'Dieser Beitrag war zum Posten von Hand vorbereitet.': 'This post was prepared for posting by hand.',
+  'Dieser Beitrag war im Kontofenster schon ausgefüllt.':
+    'This post was already filled in, in the account’s window.',
   'Hast du ihn auf der Plattform schon gepostet? Dann sendet Radarez ihn nicht noch einmal.':
     'Have you posted it on the platform already? Then Radarez won’t send it again.',
   'Ja, schon gepostet': 'Yes, already posted',

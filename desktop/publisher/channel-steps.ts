@@ -98,12 +98,26 @@ export const runChannel =
     try {
       return await withPolls(timings.pollMs, () => runChannelSteps(steps, { ...driver, upload }, timings))
     } catch (error) {
-      if (maySend || !holdsFiles || !run.wasInFront() || !(await isComposerGone(driver))) throw error
+      if (maySend) throw error
+      if (!holdsFiles || !run.wasInFront() || !(await isComposerGone(driver))) {
+        throw await unsentStop(driver, error, holdsFiles)
+      }
       return await postedInView(steps, driver, { error, createdAfter, timings })
     } finally {
       await driver.dispose()
     }
   }
+
+/** Nothing was sent. What the page asks may be why, and only its owner can answer it. */
+async function unsentStop(driver: PageDriver, error: unknown, composerOpen: boolean): Promise<unknown> {
+  const message = messageOf(error)
+  const question = FATAL_STEP.test(message) ? undefined : await driver.page('question').catch(() => undefined)
+  if (!question?.text && !composerOpen) return error
+  const reason = question?.text
+    ? `${message} Auf der Seite ist eine Frage offen: „${question.text}“`
+    : message
+  return new ChannelStop(reason, { ...stopDetails(error), cause: error, composerOpen })
+}
 
 /** Reads the account on a page of its own: that of the run may be uploading. */
 const readBeside = <Result>(

@@ -25,6 +25,7 @@ let room: PublishingRoom
 let view: WebContentsView
 let options: PreviewOptions
 let preview: ComposerPreview
+let isSeen = false
 
 beforeAll(async () => {
   platforms = await startPlatformPages(['www.tiktok.com', 'www.instagram.com'], (host, path) => {
@@ -61,6 +62,7 @@ beforeEach(async () => {
     fetchImpl: readManifest as unknown as typeof fetch,
     load: ({ webContents }, address) => openAddress(webContents, address),
     setVisible() {},
+    wasInFront: () => isSeen,
     async inspectAccount(target) {
       const platform = (target as { profileId: string }).profileId === 'tt-1' ? 'tiktok' : 'instagram'
       if (view.webContents.getURL() === '')
@@ -109,6 +111,14 @@ test('the composer is filled for its user, who alone may send; another post has 
   expect(await second.open()).toMatchObject({ status: 'composer-open' })
   expect(tiktok.posts).toEqual([])
 }, 60_000)
+
+test('what a stopped run has left filled in may have been posted by hand once its person has opened the account', () => {
+  preview.leaveBehind({ publicationId: 'stopped', platform: 'tiktok', view })
+  expect(preview.foundOn('stopped')).toEqual([])
+  isSeen = true
+  expect(preview.foundOn('stopped')).toEqual(['tiktok'])
+  expect(preview.foundOn('another')).toEqual([])
+})
 
 test('nothing is filled in for another account, without a review, or while the post is being sent', async () => {
   const publication = await room.publisher.prepare(await aReviewedRequest())

@@ -55,6 +55,8 @@ export interface PreviewOptions {
   fetchImpl?: typeof fetch
   load: LoadPage
   setVisible(view: WebContentsView, key: string): void
+  /** Whether its person had this view before them since a run began to work in it. */
+  wasInFront(view: WebContentsView): boolean
   inspectAccount(target: unknown): Promise<Pick<AccountCheck, 'status' | 'handle' | 'checkedAt'>>
   resolveAccount(target: JsonRecord): Promise<Pick<AccountProfile, 'id'>>
 }
@@ -62,6 +64,16 @@ export interface PreviewOptions {
 export interface ComposerPreview extends PublicationPreview {
   /** In whose composers the person had this publication, and may have posted it there; also before a restart. */
   preparedOn(publicationId: unknown): Promise<readonly AccountPlatform[]>
+  /** A run has stopped, and its filled composer is still there for whoever opens the account. */
+  leaveBehind(composer: LeftComposer): void
+  /** In whose composers the person found what a stopped run had left. */
+  foundOn(publicationId: unknown): AccountPlatform[]
+}
+
+interface LeftComposer {
+  publicationId: string
+  platform: AccountPlatform
+  view: WebContentsView
 }
 
 interface Request {
@@ -97,6 +109,7 @@ export function createPublicationPreviewController(options: PreviewOptions): Com
   const { views, dataRoot, localOrigin, fetchImpl = fetch, inspectAccount } = options
   const inFlight = new Map<AccountPlatform, { id: string; answer: Promise<PreviewResult> }>()
   const remembered = new Map<AccountPlatform, { id: string; answer: PreviewResult }>()
+  let left: readonly LeftComposer[] = []
   const prepared = openDurableList<unknown>(
     join(dataRoot, 'publications-prepared-by-hand.json'),
     'Composer-Status',
@@ -202,6 +215,13 @@ export function createPublicationPreviewController(options: PreviewOptions): Com
 
   return {
     isActive: () => inFlight.size > 0,
+    leaveBehind(composer) {
+      left = [...left.filter(({ view }) => view !== composer.view), composer]
+    },
+    foundOn: (publicationId) =>
+      left
+        .filter((composer) => composer.publicationId === publicationId && options.wasInFront(composer.view))
+        .map(({ platform }) => platform),
     preparedOn: (publicationId) =>
       prepared.then(
         // Earlier versions didn't note the platform.

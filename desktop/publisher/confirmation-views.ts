@@ -7,6 +7,7 @@ import { accountHandle } from '../../src/models/publishing/account-handle.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
 import type { PlatformReceipt } from '../../src/models/publishing/desktop-run.ts'
 import { attemptStart, mayBeOut } from '../../src/models/publishing/publication-evidence.ts'
+import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import type { ChannelState, Publication } from '../../src/models/publishing/publication-types.ts'
 import { ACCOUNT_ORIGINS, accountOrigin, validPlatform } from '../accounts/account-platforms.ts'
 import { fence } from '../accounts/account-views.ts'
@@ -60,7 +61,7 @@ interface ConfirmationOptions {
 }
 
 export interface ConfirmationViews extends PublicationProofs {
-  /** On which of these platforms a post has yet to be sent; all of them while the service can't say. */
+  /** On which of these platforms a post is to be sent now; all of them while the service can't say. */
   unsentOn(post: PostRequest, platforms: readonly AccountPlatform[]): Promise<AccountPlatform[]>
   /** Its person has posted it there by hand. */
   reportPostedByHand(post: PostRequest, platforms: readonly AccountPlatform[]): Promise<void>
@@ -73,6 +74,8 @@ export interface ConfirmationViews extends PublicationProofs {
   ): Promise<Result>
   end(): void
 }
+
+type ResumedPublication = Publication & Pick<StoredPublication, 'resumeChannels'>
 
 interface PostRequest {
   publicationId: string
@@ -372,8 +375,12 @@ export function createConfirmationViews(options: ConfirmationOptions): Confirmat
     async unsentOn({ publicationId, workspaceId }, platforms) {
       const publication = await findPublication(workspaceId, publicationId).catch(() => undefined)
       if (!publication) return [...platforms]
-      return platforms.filter((platform) =>
-        ['ready', 'blocked'].includes(publication.channels[platform]?.status ?? ''),
+      const { channels, resumeChannels }: ResumedPublication = publication
+      return platforms.filter(
+        (platform) =>
+          ['ready', 'blocked'].includes(channels[platform]?.status ?? '') &&
+          // The others stay where they stopped.
+          (!resumeChannels?.length || resumeChannels.includes(platform)),
       )
     },
 

@@ -56,6 +56,7 @@ export function createPublishing(
     inspectAccount,
     resolveAccount,
     setVisible: (view, key) => stack.setShownView(view, key),
+    wasInFront: lifecycle.wasInFront,
   })
 
   /** Whoever looks for templates or signs in somewhere else meanwhile stays there. */
@@ -107,7 +108,8 @@ export function createPublishing(
       needsPerson = view
     },
     onAttentionResolved: backToApp,
-    onChannelSettled() {
+    onChannelSettled({ publicationId, platform, view, isFilled }) {
+      if (view && isFilled) preview.leaveBehind({ publicationId, platform, view })
       lifecycle.finishBackground()
       backToApp()
     },
@@ -120,7 +122,9 @@ export function createPublishing(
       publicationId: textForm(request.publicationId),
       workspaceId: textForm(request.workspaceId) || 'main',
     }
-    const prepared = await preview.preparedOn(post.publicationId)
+    // A post that is due, or was sent from a phone, has nobody here to ask.
+    const found = request.isAtDesk === true ? preview.foundOn(post.publicationId) : []
+    const prepared = [...new Set([...found, ...(await preview.preparedOn(post.publicationId))])]
     const unsent = prepared.length > 0 ? await proofs.unsentOn(post, prepared) : []
     if (unsent.length > 0) {
       const answer = await askForPostByHand()
@@ -137,7 +141,7 @@ export function createPublishing(
     context.showDialog({
       type: 'question',
       title: t('Schon von Hand gepostet?'),
-      message: t('Dieser Beitrag war zum Posten von Hand vorbereitet.'),
+      message: t('Dieser Beitrag war im Kontofenster schon ausgefüllt.'),
       detail: t('Hast du ihn auf der Plattform schon gepostet? Dann sendet Radarez ihn nicht noch einmal.'),
       buttons: [t('Ja, schon gepostet'), t('Nein, jetzt senden'), t('Abbrechen')],
       defaultId: POSTED,

@@ -105,7 +105,14 @@ export interface NativePublisherOptions {
   onIdle?(report: IdleReport): void
   onAttention?(news: ChannelNews & { error: string }): void
   onAttentionResolved?(news: ChannelNews): void
-  onChannelSettled?(news: ChannelNews & { publicationId: string; status: ProgressEvent['status'] }): void
+  onChannelSettled?(
+    news: ChannelNews & {
+      publicationId: string
+      status: ProgressEvent['status']
+      /** Nothing was sent, and the filled composer is still there. */
+      isFilled?: boolean
+    },
+  ): void
   showChannelDuringPublication?: boolean
   resolveAccountTimeoutMs?: number
   musicHandoffTimeoutMs?: number
@@ -533,7 +540,8 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
       diagnostics: { trail },
     })
     const news = newsOf(channel)
-    tell(() => options.onChannelSettled?.({ ...news, publicationId, status }))
+    const isFilled = !wasTried && composerOpen === true
+    tell(() => options.onChannelSettled?.({ ...news, publicationId, status, isFilled }))
     if (wasTried ? composerOpen : NEEDS_PERSON.test(message)) {
       tell(() => options.onAttention?.({ ...news, error: message }))
     }

@@ -30,7 +30,12 @@ const stops: Stop[] = [
     0,
     1,
   ],
-  ['a photo that got lost', { losesPhoto: true }, { message: expect.stringContaining('"count":1') }, 0],
+  [
+    'a photo that got lost',
+    { losesPhoto: true },
+    { message: expect.stringContaining('"count":1'), details: { composerOpen: true } },
+    0,
+  ],
 ]
 for (const [name, treatment, stop, posts, clicks = posts] of stops) {
   test(`${name} ends the channel, and nothing is pressed again`, async () => {

@@ -46,6 +46,9 @@ const texts: Readonly<Record<string, string>> = {
   'Dieses Konto wurde aus Radarez entfernt. Verbinde es auf deinem Mac wieder, unter Einstellungen → Kanäle.': 'This account was removed from Radarez. Connect it again on your Mac, under Settings → Channels.',
   'Das Konto dieses Beitrags ist nicht mehr verbunden. Verbinde es wieder und setze den Beitrag dann fort.': 'The account of this post is no longer connected. Connect it again, then continue the post.',
   'Der Ausgang dieses Beitrags ist schon geklärt.': 'It is already settled what became of this post.',
+  'Von Hand gepostet': 'Posted by hand',
+  'Im Kontofenster ist etwas anders als sonst. Es wurde nichts gesendet. Öffne das Konto und beantworte, was dort gefragt wird, dann setze den Kanal fort. Hilft das nicht, poste dort von Hand.':
+    'Something is different in the account’s window. Nothing was sent. Open the account and answer what it asks there, then continue the channel. If that doesn’t help, post there by hand.',
   'Dort gelöscht': 'Deleted there',
   'Dort nicht zu finden': 'Not there',
   'Dort zu finden': 'It’s there',

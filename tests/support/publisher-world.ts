@@ -839,6 +839,12 @@ export class PublisherWorld {
           return nothing
         case 'link':
           return this.link(publication, platform, door)
+        case 'by-hand':
+          return this.request(door, `${own}/manual-report`, {
+            platform,
+            fingerprint,
+            confirm: CONFIRMATIONS.postedByHand,
+          })
         case 'deleted':
         case 'found':
           return this.request(door, `${own}/channel-deleted`, {

@@ -10,6 +10,7 @@ import {
   firstDialog,
   hasLabel,
   innermost,
+  isComposer,
   isEnabled,
   isOnTop,
   isVisible,
@@ -456,6 +457,15 @@ export const composerCommands = {
     if (!dialog) return false
     const choices = visibleAll(WORDS, dialog).filter((element) => !element.closest(TYPED))
     return clickIfOnly(innermost(choices.filter((element) => hasLabel(element, names))))
+  },
+
+  /** A list to choose from has a field to search it. */
+  question() {
+    const asks = visibleAll('[role$="dialog"]').find(
+      (dialog) =>
+        !isComposer(dialog) && !dialog.querySelector('input') && visibleAll(BUTTONS, dialog).length > 0,
+    )
+    return { text: textOf(asks).slice(0, 160) }
   },
 
   'identity-menu'() {

@@ -68,12 +68,13 @@ export function innermost<Found extends Element>(elements: readonly Found[]): Fo
 
 const composerParts = 'input[type="file"],[contenteditable="true"],textarea'
 
+export const isComposer = (dialog: HTMLElement): boolean =>
+  dialog.querySelector(composerParts) !== null ||
+  visibleAll(BUTTONS, dialog).some((button) => hasLabel(button, ['Next', 'Weiter']))
+
 /** The composer's, where there are several: Instagram also asks in one whether it may send notifications. */
 export function firstDialog(): HTMLElement | null {
   const dialogs = [...document.querySelectorAll<HTMLElement>('[role="dialog"]')]
-  const isComposer = (dialog: HTMLElement) =>
-    dialog.querySelector(composerParts) !== null ||
-    visibleAll(BUTTONS, dialog).some((button) => hasLabel(button, ['Next', 'Weiter']))
   return dialogs.find(isComposer) ?? dialogs.find(isVisible) ?? dialogs[0] ?? null
 }
 

@@ -193,6 +193,8 @@ export interface PageCommands {
   /** The same for its list of shapes. */
   'instagram-crop-menu'(request: { press: boolean }): PagePoint | null
   'instagram-choice'(request: { names: readonly string[] }): boolean
+  /** What a dialog beside the composer says; empty without one. */
+  question(): { text: string }
   'identity-menu'(): boolean
   'identity-menu-close'(): true
   field(request: { selector: string; focus?: boolean }): FieldAnswer | null

@@ -142,6 +142,13 @@ const answers: [name: string, html: string, command: keyof PageCommands, request
       {},
       { found: true, checked: true },
     ],
+    [
+      'a question is neither the composer nor a list to choose from',
+      `${dialog('<button>Next</button>')}${dialog('<input><button>Use</button>')}${dialog('New terms <button>I agree</button>')}`,
+      'question',
+      {},
+      { text: 'New terms I agree' },
+    ],
     ['a captcha is a challenge', '<div id="captcha-box" hidden></div>', 'state', {}, { challenge: true }],
     [
       'a captcha that was passed is none',

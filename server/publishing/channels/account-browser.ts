@@ -195,6 +195,16 @@ const dryRun: ErrorEntry = {
   message: 'Testlauf: alles bis vor dem Senden geprüft. Es wurde nichts gesendet.',
 }
 
+/** Nobody here knows what a page will ask or call its buttons next: its owner sees it. */
+export const pageDiffers: ErrorEntry = {
+  code: 'page-differs',
+  kind: 'retry-safe',
+  match:
+    /ist eine Frage offen|Veröffentlichungs-Button ist nicht eindeutig bereit|Eingabefeld fehlt|Beschriftungsfeld konnte nicht|Profilmenü ist nicht bereit|nach dem Upload noch nicht bereit|nach Weiter nicht in den nächsten Schritt|KI-Einstellung wurde nicht bestätigt|nicht als Änderung bestätigt|haben sich vor dem Senden geändert|Plattform-Schritt .*Zeitüberschreitung/,
+  message:
+    'Im Kontofenster ist etwas anders als sonst. Es wurde nichts gesendet. Öffne das Konto und beantworte, was dort gefragt wird, dann setze den Kanal fort. Hilft das nicht, poste dort von Hand.',
+}
+
 /** What keeps a post at home before its channel has a say. */
 export const neverSent: readonly ErrorEntry[] = [
   cancelledByPerson,

@@ -52,12 +52,21 @@ const leftDuringMusic =
   'TikTok-Upload-Seite wurde während der manuellen Soundauswahl verlassen. Kein automatischer Neuversuch.'
 const noFinalButton =
   'Der abschließende Veröffentlichungs-Button ist nicht eindeutig bereit. Es wird nichts gesendet.'
+const openQuestion = 'Auf der Seite ist eine Frage offen: „Agree to our terms I agree“'
 const noFacebookSwitch =
   'Der Facebook-Zusatzkanal ist nicht eindeutig ausgeschaltet. Deine Threads-Einstellung bleibt unverändert.'
 const tenSlides = 'Nicht alle Instagram-Slides sind in der Vorschau erreichbar.'
 const noPhotoUpload = 'Die Plattform bietet keine eindeutige Foto-Dateiauswahl an.'
 const issues = [
-  ['instagram', { status: 'blocked', error: noFinalButton }, 'not-confirmed', 'retry-safe'],
+  ['instagram', { status: 'blocked', error: noFinalButton }, 'page-differs', 'retry-safe'],
+  ['tiktok', { status: 'blocked', error: noFinalButton }, 'page-differs', 'retry-safe'],
+  // It may be why the format didn't show.
+  [
+    'instagram',
+    { status: 'blocked', error: `Das Hochformat 4:5 fehlt. ${openQuestion}` },
+    'page-differs',
+    'retry-safe',
+  ],
   [
     'tiktok',
     { status: 'blocked', error: 'Von dir abgebrochen. Nichts wurde gesendet.' },

@@ -5,6 +5,7 @@ import {
   interpretDesktopEvent,
   neverSent,
   PAGE_NOT_LOADED,
+  pageDiffers,
   pastedUrlNormalizer,
   postUrlValidator,
   SECURITY_CHECK,
@@ -24,7 +25,7 @@ const errors: readonly ErrorEntry[] = [
     code: 'not-confirmed',
     kind: 'unknown',
     match:
-      /Keine eindeutige neue Plattform-Bestätigung|abschließende Veröffentlichungs-Button|Nicht erneut senden|nicht erneut posten/i,
+      /Keine eindeutige neue Plattform-Bestätigung|Veröffentlichungs-Button ist nicht eindeutig verfügbar|Nicht erneut senden|nicht erneut posten/i,
     message:
       'Instagram hat den Beitrag vielleicht angenommen, aber nicht bestätigt. Sieh in deinem Profil nach; nicht erneut senden.',
   },
@@ -41,6 +42,7 @@ const errors: readonly ErrorEntry[] = [
     match: WRONG_ACCOUNT,
     message: 'Im Instagram-Fenster ist nicht das gewählte Konto angemeldet. Verbinde das richtige Konto neu.',
   },
+  pageDiffers,
   {
     code: 'caption-too-long',
     kind: 'fix-content',

@@ -5,6 +5,7 @@ import {
   interpretDesktopEvent,
   neverSent,
   PAGE_NOT_LOADED,
+  pageDiffers,
   pastedUrlNormalizer,
   postUrlValidator,
   SECURITY_CHECK,
@@ -41,6 +42,7 @@ const errors: readonly ErrorEntry[] = [
     match: WRONG_ACCOUNT,
     message: 'Im TikTok-Fenster ist nicht das gewählte Konto angemeldet. Verbinde das richtige Konto neu.',
   },
+  pageDiffers,
   {
     code: 'no-sound',
     kind: 'fix-content',

@@ -19,8 +19,8 @@ import { setupErrorMessage } from '../channels/account-setup.ts'
 import { ACCOUNT_IS_OPEN, OPENING_ACCOUNT, openPostAccount } from '../channels/open-account-page.ts'
 import { accountOf, formatOf, livePostAddress, type ResultRow } from './channel-rows.ts'
 import type { PublicationResultCardProps } from './PublicationResultCard.tsx'
-import { DeletedThereAction } from './recovery/DeletedThereAction.tsx'
 import { LinkPostAction } from './recovery/LinkPostAction.tsx'
+import { ReportAction } from './recovery/ReportAction.tsx'
 import { ShortAgainAction } from './recovery/ShortAgainAction.tsx'
 import { YoutubeOnlyStartAction } from './recovery/YoutubeOnlyStartAction.tsx'
 import { useCorrected } from './use-corrected.ts'
@@ -69,8 +69,8 @@ export function ChannelResultRow({
   /** What became of opening the account, as long as the post stands as it did: on a phone, nothing else shows it. */
   const [opening, setOpening] = useState({ state, news: '', problem: '' })
   const { news, problem: notOpened } = opening.state === state ? opening : { news: '', problem: '' }
-  // Another device may have sent it meanwhile.
-  const hasGoneOn = ['running', 'succeeded'].includes(state ?? '')
+  // Another device may have sent it meanwhile, or its owner by hand.
+  const hasGoneOn = ['running', 'succeeded', 'uncertain'].includes(state ?? '')
   const problem = notOpened || (notResumed?.channel === channel && !hasGoneOn && notResumed.why)
   const openAccount = async (open: NonNullable<typeof onCheckAccount>) => {
     setOpening({ state, news: onPhone ? OPENING_ACCOUNT : '', problem: '' })
@@ -175,6 +175,7 @@ export function ChannelResultRow({
       {label}
     </Button>
   ))
+  const report = !isStarting && <ReportAction job={job} channel={channel} />
   return (
     <li aria-label={`${name}: ${t(projection.status)}`}>
       <ChannelLogo id={channel} />
@@ -194,7 +195,7 @@ export function ChannelResultRow({
         </a>
       )}
       {!hasOwnLine && buttons}
-      {!isStarting && <DeletedThereAction job={job} channel={channel} />}
+      {!hasOwnLine && report}
       {hasOwnLine && (
         <div className="result-row-steps">
           <p>
@@ -207,6 +208,7 @@ export function ChannelResultRow({
             <div>
               {buttons}
               {linksPost && <LinkPostAction job={job} channel={channel} />}
+              {report}
             </div>
           )}
         </div>

@@ -156,6 +156,21 @@ test('a stopped post leads there, too, and says why its account can’t be opene
   await expect.poll(() => location.hash).toBe('#settings?section=accounts')
 })
 
+test('whoever has posted by hand what had stopped says so for that channel', async () => {
+  const answer = vi.spyOn(window, 'fetch').mockImplementation(async () => Response.json({ publications: [] }))
+  onTestFinished(() => answer.mockRestore())
+  const channels = { tiktok: { status: 'blocked' }, instagram: { status: 'blocked' } }
+  const job = { id: 'p9', status: 'blocked', fingerprint: 'f', channels }
+  const screen = await render(
+    <PublicationResultCard job={job as unknown as ListedPublication} onResumeChannel={vi.fn()} />,
+  )
+  const row = screen.getByRole('listitem', { name: /^Instagram/ })
+  await row.getByRole('button', { name: 'Von Hand gepostet' }).click()
+  const reported = () =>
+    answer.mock.calls.find(([path]) => path === '/api/publications/p9/manual-report')?.[1]?.body
+  await expect.poll(reported).toContain('"platform":"instagram","fingerprint":"f"')
+})
+
 test('until the list knows what became of the last step, a post offers no other', async () => {
   const list = Promise.withResolvers<void>()
   const answer = vi.spyOn(window, 'fetch').mockImplementation(async (_path, init) => {

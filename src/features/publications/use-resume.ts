@@ -67,7 +67,10 @@ export function useResume({ show, fail }: ResumeOptions) {
       const prepared = validateResumedPublication(answer, publication, channel, workspaceId)
       if (!isCurrent()) throw new AppError(BRAND_CHANGED)
       show(prepared)
-      const started = await startPublication(publish, sendRequest(prepared, workspaceId))
+      const started = await startPublication(publish, {
+        ...sendRequest(prepared, workspaceId),
+        isAtDesk: true,
+      })
       if (started?.status !== 'publishing') throw new AppError(MAYBE_SENT)
       tell(() => show({ ...prepared, status: 'publishing' }))
     } catch (error) {

@@ -30,6 +30,8 @@ export type PostStep =
   | 'look'
   /** Names the post that it became. */
   | 'link'
+  /** Says that its owner has posted it there by hand. */
+  | 'by-hand'
   /** Signs in to its account again. */
   | 'reconnect'
   /** Posts the same once more, or on a further channel. */
@@ -42,7 +44,7 @@ export type PostStep =
   | 'restore'
 
 /** What a phone can't do, for want of the program that sends. */
-export const COMPUTER_ONLY: ReadonlySet<PostStep> = new Set(['stop', 'link', 'deleted', 'found'])
+export const COMPUTER_ONLY: ReadonlySet<PostStep> = new Set(['stop', 'link', 'by-hand', 'deleted', 'found'])
 
 /** A publication with what the service's list adds to it. */
 export type ListedPost = Omit<ListedPublication, 'id'>
@@ -79,13 +81,13 @@ const STEPS: Readonly<Record<PostState, readonly PostStep[]>> = {
   missed: ['renew', 'plan', 'send', 'cancel', 'again', 'trash'],
   exchanged: ['renew', 'plan', 'cancel', 'send', 'again', 'trash'],
   'signed-out': ['reconnect', 'plan', 'cancel', 'send', 'again', 'trash'],
-  blocked: ['reconnect', 'continue', 'plan', 'look', 'again', 'trash'],
+  blocked: ['reconnect', 'continue', 'plan', 'look', 'by-hand', 'again', 'trash'],
   waiting: ['renew', 'send', 'plan', 'stop', 'again', 'trash'],
   unknown: ['look', 'link', 'reconnect', 'again', 'trash'],
   manual: ['look', 'link', 'again', 'trash'],
   // It goes out by itself.
   planned: ['plan', 'cancel', 'send', 'renew', 'again', 'trash'],
-  cancelled: ['continue', 'send', 'plan', 'again', 'trash'],
+  cancelled: ['continue', 'send', 'plan', 'by-hand', 'again', 'trash'],
   preparing: ['stop'],
   sending: ['stop'],
   rendering: ['stop'],
@@ -100,7 +102,7 @@ const pressing = Object.keys(STEPS)
 /** Possible with nearly every post, and seldom what it needs. */
 const lastSteps: readonly PostStep[] = ['again', 'trash']
 /** Never said of all channels at once. */
-const ofOneChannel: readonly PostStep[] = ['deleted', 'found']
+const ofOneChannel: readonly PostStep[] = ['by-hand', 'deleted', 'found']
 
 interface Reason {
   /** German. */
@@ -469,6 +471,7 @@ export function channelSteps(post: ListedPost, channel: string): readonly PostSt
     // A Short that stopped before its upload left nothing to look at.
     look: !isShort || stands !== 'blocked',
     link: !isShort && !post.deletionReport && !post.trashedAt,
+    'by-hand': !isShort && hasStopped(post),
     // Only what its platform has confirmed is known to be this very post.
     deleted: !isShort && hasStrongPublicationProof(state) && post.status !== 'publishing',
     found: Boolean(state?.deletedAt) && !post.deletionReport,

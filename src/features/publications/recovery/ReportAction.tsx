@@ -13,8 +13,18 @@ import { CONFIRMATIONS } from '../../../models/publishing/confirmations.ts'
 import type { ListedPublication } from '../../../models/publishing/listed-publication.ts'
 import { channelSteps } from '../../../models/publishing/post-steps.ts'
 
-/** The person deleted a post on one channel, which may then have the same slides again, or takes that back. */
-export function DeletedThereAction({
+type Report = 'by-hand' | 'deleted' | 'found'
+
+/** German. */
+const LABELS: Readonly<Record<Report, string>> = {
+  'by-hand': 'Von Hand gepostet',
+  deleted: 'Dort gelöscht',
+  found: 'Dort zu finden',
+}
+const isReport = (step: string): step is Report => Object.hasOwn(LABELS, step)
+
+/** What only its owner knows of a channel: they posted there by hand, or deleted its post, or find it there after all. */
+export function ReportAction({
   job,
   channel,
 }: {
@@ -23,8 +33,9 @@ export function DeletedThereAction({
 }): JSX.Element | null {
   const { t } = useLocale()
   const [busy, setBusy] = useState(false)
-  const path = `publications/${encodeURIComponent(job.id)}/channel-deleted`
-  const step = channelSteps(job, channel).find((one) => one === 'deleted' || one === 'found')
+  const step = channelSteps(job, channel).find(isReport)
+  const isByHand = step === 'by-hand'
+  const path = `publications/${encodeURIComponent(job.id)}/${isByHand ? 'manual-report' : 'channel-deleted'}`
   if (!step || !mayAsk(path)) return null
 
   async function report(): Promise<void> {
@@ -32,12 +43,9 @@ export function DeletedThereAction({
     setBusy(true)
     const workspaceId = brandOf(job)
     const { fingerprint } = job
-    const said = {
-      channel,
-      fingerprint,
-      isThere: step === 'found',
-      confirm: CONFIRMATIONS.channelPostDeleted,
-    }
+    const said = isByHand
+      ? { platform: channel, fingerprint, confirm: CONFIRMATIONS.postedByHand }
+      : { channel, fingerprint, isThere: step === 'found', confirm: CONFIRMATIONS.channelPostDeleted }
     try {
       await apiRequest(path, said, { workspaceId })
     } catch (error) {
@@ -48,8 +56,13 @@ export function DeletedThereAction({
     setBusy(false)
   }
   return (
-    <Button look="plain" size="compact" busy={busy} onClick={unlessDoubled(() => void report())}>
-      {t(step === 'found' ? 'Dort zu finden' : 'Dort gelöscht')}
+    <Button
+      look="plain"
+      size={isByHand ? undefined : 'compact'}
+      busy={busy}
+      onClick={unlessDoubled(() => void report())}
+    >
+      {t(LABELS[step])}
     </Button>
   )
 }
