@@ -444,16 +444,16 @@ test('where a planned post goes is no choice for the next slideshow', async () =
   await button('Prepare a new post with the current draft').click()
   await instagram.waitFor()
   expect(await instagram.isChecked()).toBe(false)
-  // Nor is it once another channel is switched there.
-  for (const isOn of [false, true]) {
-    await page.getByRole('switch', { name: 'Publish to TikTok' }).setChecked(isOn)
-  }
+  // Nor is what is switched there.
+  const tiktok = page.getByRole('switch', { name: 'Publish to TikTok' })
+  await tiktok.setChecked(false)
   await page.keyboard.press('Escape')
   await page.goto(`${service.url}/#library`)
   await button('5 quiet habits that fixed my mornings').click()
   await button('Publish…').click()
   await instagram.waitFor()
   expect(await instagram.isChecked()).toBe(true)
+  expect(await tiktok.isChecked()).toBe(true)
 
   // The keyboard passes no part of the panel.
   await button('Connect').last().focus()

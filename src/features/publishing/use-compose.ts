@@ -426,7 +426,9 @@ export function useCompose(options: ComposeOptions): Compose {
         ? [...panel.selectedChannels, channel]
         : panel.selectedChannels.filter((id) => id !== channel)
       const chosen = ['tiktok', 'instagram', 'youtube'].filter((id) => wanted.includes(id))
-      panel.onSelectedChannelsChange(chosen, isForThisAlone)
+      // Whoever corrects a post on one channel still posts the next slideshow on the usual ones.
+      const isPreparedAnew = history.publications.some((post) => post.draftId === draftId)
+      panel.onSelectedChannelsChange(chosen, isForThisAlone || isPreparedAnew)
       withdraw()
     },
     video,
