@@ -37,6 +37,15 @@ test('a post that is held up stays in the list of a brand whose automations make
   expect(items.at(-1)).toMatchObject({ objectId: 'held', unified: { state: 'needs-you', detail } })
 })
 
+test('a post whose second slide could not be drawn says more than “Slide 2”', () => {
+  const runs = {
+    'automation-run': [{ id: 'r', automationId: 'a', state: 'ready', updatedAt: minutesAgo(1) }],
+  }
+  const key = 'Autopilot pausiert: Slides konnten nicht vorbereitet werden'
+  const [item] = feed(runs, () => ({ key, values: { channel: '' }, detail: 'Slide 2' }))
+  expect(item).toMatchObject({ unified: { detail: key } })
+})
+
 test('one piece of work is one ticket, and only what a person waits for is shown', () => {
   const items = feed({
     'adaptation-job': [{ id: 'c1', status: 'running', phase: 'images', updatedAt: minutesAgo(1) }],

@@ -382,6 +382,9 @@ function silentItem({ id, name, schedule, scheduleHistory, updatedAt }: JsonReco
   }
 }
 
+/** In one line. A detail such as "Slide 2" says nothing by itself. */
+const reasonOf = ({ key, detail }: AutopilotReason): string => (detail?.endsWith('.') ? detail : key)
+
 const runStates = ['generating', 'ready', 'failed', 'cancelled']
 
 function runItem(
@@ -391,7 +394,7 @@ function runItem(
 ): ActivityItem {
   const error = recordOf(run.error)
   const unified = heldUp
-    ? makeStatus('needs-you', { detail: heldUp.detail ?? heldUp.key, values: heldUp.values })
+    ? makeStatus('needs-you', { detail: reasonOf(heldUp), values: heldUp.values })
     : runStatus(String(run.state), String(error.code), String(error.message ?? ''))
   return {
     id: `automation-run:${run.id}`,

@@ -1,3 +1,5 @@
+import { rename } from 'node:fs/promises'
+import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import {
   CHANNELS,
@@ -7,6 +9,7 @@ import {
 } from '../../tests/support/connection-world.ts'
 import { FAKE_KEY } from '../../tests/support/fake-providers.ts'
 import { currentSetup, refreshAiSetup } from '../clients/ai-setup.ts'
+import { autopilotRunnerApi } from '../clients/autopilot-client.ts'
 import { CHANNEL_READINESS, projectChannelReadiness } from '../clients/channel-readiness.ts'
 import { apiRequest } from '../clients/json-request.ts'
 import { setActiveWorkspace } from '../clients/workspace-scope.ts'
@@ -484,6 +487,17 @@ const accountStates: AccountState[] = [
   { since: ['client connects'], on: oneOfEach, says: 'not connected' },
   { since: ['connect', 'client connects', 'client removes'], on: oneOfEach, says: 'connected' },
 ]
+
+test('a keychain that kept back a sign-in for a while holds up no automation afterwards', async () => {
+  await world.connect(brand, 'youtube')
+  const keychain = join(world.service.data, 'config/keychain')
+  await rename(keychain, `${keychain}-locked`)
+  expect(await world.use(brand, 'youtube')).toBe(false)
+  await rename(`${keychain}-locked`, keychain)
+  const { accounts } = await autopilotRunnerApi.youtubeAccounts(brand)
+  expect(accounts).toMatchObject([{ connectionState: 'connected' }])
+  await world.remove(brand, 'youtube')
+})
 
 /** With the account that the brand has chosen, if it has any. */
 async function whatIsSaid(owner: string, channel: WorldChannel): Promise<string> {

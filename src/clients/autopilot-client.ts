@@ -12,7 +12,7 @@ import { invalidatePublicationHistory } from './publication-history-client.ts'
 import { userTimeZone } from './user-time-zone.ts'
 import { withFiles } from './with-files.ts'
 import { lastingFetch } from './workspace-scope.ts'
-import type { YouTubeAccounts } from './youtube-accounts-client.ts'
+import { type YouTubeAccounts, youtubeSignedOut } from './youtube-accounts-client.ts'
 
 // How the interface prepares the drafts that automations have made, and who hears of it.
 
@@ -92,7 +92,12 @@ export const autopilotRunnerApi = {
       { ...slot, timezone: userTimeZone() },
       workspaceId,
     ),
-  youtubeAccounts: (workspaceId: string) => ask<YouTubeAccounts>('youtube-accounts', undefined, workspaceId),
+  async youtubeAccounts(workspaceId: string): Promise<YouTubeAccounts> {
+    const known = await ask<YouTubeAccounts>('youtube-accounts', undefined, workspaceId)
+    if (!known.accounts.some(youtubeSignedOut)) return known
+    // A keychain that was locked for a while gives their sign-ins out again, and nobody may be there to look.
+    return ask<YouTubeAccounts>('youtube-accounts', { action: 'look' }, workspaceId).catch(() => known)
+  },
   recommendMusic: (workspaceId: string, body: JsonRecord) =>
     ask<MusicAdvice>('youtube-music/recommend', body, workspaceId),
 }
