@@ -101,3 +101,20 @@ test('a double click on what opens a dialog marks no word of it', async () => {
   expect(getSelection()?.toString()).toBe('')
   dialog.remove()
 })
+
+test('a double click on a card that opens a slideshow is none on its slide', async () => {
+  const card = document.body.appendChild(document.createElement('button'))
+  card.textContent = 'Good coffee'
+  const slide = document.createElement('div')
+  slide.style = 'position: fixed; inset: 0'
+  const addText = vi.fn()
+  slide.addEventListener('dblclick', addText)
+  card.addEventListener('click', () => document.body.append(slide))
+  await page.getByRole('button', { name: 'Good coffee' }).dblClick({ force: true })
+  expect(slide.isConnected).toBe(true)
+  expect(addText).not.toHaveBeenCalled()
+  await userEvent.dblClick(slide)
+  expect(addText).toHaveBeenCalledOnce()
+  slide.remove()
+  card.remove()
+})

@@ -53,6 +53,7 @@ export function ignoreStrayPresses(): void {
   window.addEventListener('pointercancel', () => presses.shift(), true)
   window.addEventListener('mousedown', stopStray, true)
   window.addEventListener('click', stopStray, true)
+  window.addEventListener('dblclick', stopStray, true)
   window.addEventListener('keydown', stopStrayKey, true)
 }
 
@@ -110,7 +111,10 @@ function stopStray(event: MouseEvent): void {
   if (count < 2) return
   const control = presses[0]?.control
   const first = presses[count - 1]?.control
-  if (!control) {
+  if (!control && event.type === 'dblclick') {
+    // On the slide that a card has just opened, it would add a text.
+    if (first) stop(event)
+  } else if (!control) {
     // It would mark a word of the dialog that the first press opened.
     const isText = event.target instanceof Element && !event.target.closest(FIELDS)
     if (first && isText && event.type === 'mousedown') event.preventDefault()
