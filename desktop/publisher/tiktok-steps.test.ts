@@ -12,6 +12,7 @@ test('a post reaches TikTok as approved, with a fitting sound and the AI label',
   const [sent] = room.tiktok.posts
   expect(sent).toMatchObject({
     title: 'Guter Kaffee',
+    links: ['#kaffee'],
     photos: 2,
     sound: 'Upbeat Acoustic Guitar',
     isAiLabelled: true,
