@@ -7,7 +7,7 @@ import { channelIssue } from '../../server/publishing/channels/registry.ts'
 import { messageOf } from '../../src/models/core/app-error.ts'
 import type { ReelManifest } from '../../src/models/publishing/desktop-run.ts'
 import { FILM_PROBLEMS } from '../../src/models/video/film-problems.ts'
-import { manifest, openChannelRoom, post, room, signIn } from '../../tests/support/channel-room.ts'
+import { hurry, manifest, openChannelRoom, post, room, signIn } from '../../tests/support/channel-room.ts'
 import type { FakeInstagram } from '../../tests/support/platforms/instagram.ts'
 import { type ApprovedReel, verifyFiles } from './manifest-check.ts'
 
@@ -163,11 +163,8 @@ const strangers: [who: string, code: string, prepare: () => unknown][] = [
 for (const [who, code, prepare] of strangers) {
   test(`where ${who}, a post stays at home and asks for the right account`, async () => {
     await prepare()
-    const now = performance.now.bind(performance)
-    const start = now()
     // The page gets its time to name the right one.
-    const clock = vi.spyOn(performance, 'now').mockImplementation(() => start + (now() - start) * 8)
-    onTestFinished(() => clock.mockRestore())
+    hurry()
     const error = await post({ platform: 'instagram' }).receipt.then(String, messageOf)
     expect(channelIssue('instagram', { status: 'blocked', error })).toMatchObject({ code, kind: 'reconnect' })
     expect(room.instagram.posts).toEqual([])

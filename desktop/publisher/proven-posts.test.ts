@@ -39,7 +39,7 @@ for (const [platform, works, fails] of [
     )
     expect(addresses[0] && addresses[0] === addresses[1]).toBeFalsy()
     Object.assign(room[platform].treatment, fails)
-    await expect(post({ platform }).receipt).rejects.toThrow()
+    await expect(post({ platform }, { receiptTimeoutMs: 4000 }).receipt).rejects.toThrow()
     expect(room[platform].posts).toHaveLength(2)
   }, 90_000)
 }

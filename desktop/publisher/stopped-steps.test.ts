@@ -40,7 +40,7 @@ const stops: Stop[] = [
 for (const [name, treatment, stop, posts, clicks = posts] of stops) {
   test(`${name} ends the channel, and nothing is pressed again`, async () => {
     Object.assign(room.tiktok.treatment, treatment)
-    const { receipt, phases } = post()
+    const { receipt, phases } = post({}, { uploadTimeoutMs: 3000, receiptTimeoutMs: 4000 })
     await expect(receipt).rejects.toMatchObject(stop)
     expect(room.tiktok.posts).toHaveLength(posts)
     expect(phases.filter((phase) => phase.startsWith('submitting'))).toHaveLength(clicks)
@@ -48,7 +48,8 @@ for (const [name, treatment, stop, posts, clicks = posts] of stops) {
 }
 test('an Instagram session that ends with the last click leaves the post unclear until somebody has looked', async () => {
   room.instagram.treatment.afterShare = 'login'
-  await expect(post({ platform: 'instagram' }).receipt).rejects.toMatchObject({
+  const { receipt } = post({ platform: 'instagram' }, { receiptTimeoutMs: 4000 })
+  await expect(receipt).rejects.toMatchObject({
     message: expect.stringContaining('neue Anmeldung'),
     details: { autoConfirm: false },
   })

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { manifest, openChannelRoom, post, room } from '../../tests/support/channel-room.ts'
+import { hurry, manifest, openChannelRoom, post, room } from '../../tests/support/channel-room.ts'
 import type { FakeTikTok } from '../../tests/support/platforms/tiktok.ts'
 import type { PageDriver } from './driver/page-driver.ts'
 import { disclosure, submitAfterReadiness } from './guarded-submit.ts'
@@ -12,6 +12,7 @@ test('a post reaches TikTok as approved, with a fitting sound and the AI label',
   const [sent] = room.tiktok.posts
   expect(sent).toMatchObject({
     title: 'Guter Kaffee',
+    links: ['#kaffee'],
     photos: 2,
     sound: 'Upbeat Acoustic Guitar',
     isAiLabelled: true,
@@ -87,7 +88,12 @@ for (const [name, treatment, proof] of outcomes) {
 }
 test('a page that never takes the texts gets no post without them', async () => {
   room.tiktok.treatment.takesTextAfterMs = 60_000
-  await expect(post().receipt).rejects.toThrow('Die Beschriftung stimmt nach zwei Einfügeversuchen nicht')
+  const { receipt } = post({
+    async progress(_status, phase) {
+      if (phase.includes('Beschreibung wird eingefügt')) hurry()
+    },
+  })
+  await expect(receipt).rejects.toThrow('Die Beschriftung stimmt nach zwei Einfügeversuchen nicht')
   expect(room.tiktok.posts).toEqual([])
 }, 60_000)
 test('a test run goes all the way to the last button and leaves it alone', async () => {

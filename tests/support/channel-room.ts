@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { BaseWindow, WebContentsView } from 'electron'
 import sharp from 'sharp'
-import { afterAll, afterEach, beforeAll, beforeEach, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, onTestFinished, vi } from 'vitest'
 import { inspectAccount } from '../../desktop/accounts/account-inspection.ts'
 import type { ChannelRun } from '../../desktop/publisher/channel-run.ts'
 import { runChannel, type StepTimings } from '../../desktop/publisher/channel-steps.ts'
@@ -120,12 +120,25 @@ const timings: StepTimings = {
     suggestionAfterMs: 800,
     settleMs: 500,
     minSearchMs: 500,
+    maxMoodQueries: 2,
+    pollMs: 100,
     manualPollMs: 100,
   },
 }
 
+/** From here on, waits for what never comes end eight times sooner. What is there at the first look keeps its time. */
+export function hurry(): void {
+  const now = performance.now.bind(performance)
+  const start = now()
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => start + (now() - start) * 8)
+  onTestFinished(() => clock.mockRestore())
+}
+
 /** Sends the slides through a platform's own page. */
-export function post({ platform = 'tiktok', ...changes }: Partial<ChannelRun> = {}) {
+export function post(
+  { platform = 'tiktok', ...changes }: Partial<ChannelRun> = {},
+  shorter: Pick<StepTimings, 'uploadTimeoutMs' | 'receiptTimeoutMs'> = {},
+) {
   const window = new BaseWindow({ width: 1200, height: 900 })
   const view = new WebContentsView({
     webPreferences: { partition: `persist:${platform}`, focusOnNavigation: false },
@@ -152,7 +165,7 @@ export function post({ platform = 'tiktok', ...changes }: Partial<ChannelRun> = 
     musicVariety: null,
     ...changes,
   }
-  const receipt = runChannel(timings)(run).finally(() => {
+  const receipt = runChannel({ ...timings, ...shorter })(run).finally(() => {
     view.webContents?.close()
     window.close()
   })

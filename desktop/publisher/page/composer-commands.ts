@@ -534,8 +534,11 @@ export const composerCommands = {
       if (start >= 0) end = start + tag.length
     }
     if (end < 0) return false
-    if (selection.focusNode !== texts.currentNode || selection.focusOffset !== end) {
+    const isThere = selection.focusNode === texts.currentNode && selection.focusOffset === end
+    // A field that was left keeps its caret, and lists nothing until that comes anew.
+    if (!isThere || document.activeElement !== field) {
       field.focus()
+      selection.removeAllRanges()
       selection.collapse(texts.currentNode, end)
       // Until the editor knows, its list is that of another place.
       return false
