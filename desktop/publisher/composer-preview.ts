@@ -216,7 +216,12 @@ export function createPublicationPreviewController(options: PreviewOptions): Com
   return {
     isActive: () => inFlight.size > 0,
     leaveBehind(composer) {
-      left = [...left.filter(({ view }) => view !== composer.view), composer]
+      const { view } = composer
+      left = [...left.filter((one) => one.view !== view), composer]
+      // Whoever changes the app's page first finds the account's start page there.
+      view.webContents.once('did-navigate', () => {
+        if (!options.wasInFront(view)) left = left.filter((one) => one !== composer)
+      })
     },
     foundOn: (publicationId) =>
       left
