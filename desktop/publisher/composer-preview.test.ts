@@ -114,9 +114,9 @@ test('the composer is filled for its user, who alone may send; another post has 
 
 test('what a stopped run has left filled in may have been posted by hand once its person has found it in the account', async () => {
   preview.leaveBehind({ publicationId: 'stopped', platform: 'tiktok', view })
-  expect(preview.foundOn('stopped')).toEqual([])
+  expect([preview.awaitsPerson(view), preview.foundOn('stopped')]).toEqual([true, []])
   isSeen = true
-  expect(preview.foundOn('stopped')).toEqual(['tiktok'])
+  expect([preview.awaitsPerson(view), preview.foundOn('stopped')]).toEqual([false, ['tiktok']])
   expect(preview.foundOn('another')).toEqual([])
 
   isSeen = false

@@ -218,11 +218,12 @@ export function createPublicationPreviewController(options: PreviewOptions): Com
     leaveBehind(composer) {
       const { view } = composer
       left = [...left.filter((one) => one.view !== view), composer]
-      // Whoever changes the app's page first finds the account's start page there.
+      // The next run, too, leads to another page.
       view.webContents.once('did-navigate', () => {
         if (!options.wasInFront(view)) left = left.filter((one) => one !== composer)
       })
     },
+    awaitsPerson: (view) => left.some((composer) => composer.view === view) && !options.wasInFront(view),
     foundOn: (publicationId) =>
       left
         .filter((composer) => composer.publicationId === publicationId && options.wasInFront(composer.view))
