@@ -70,6 +70,8 @@ export interface NativePublisher {
 export interface PublicationPreview {
   isActive(): boolean
   preparePublication(request: JsonRecord): Promise<JsonRecord>
+  /** A stopped run has left its filled composer in this view, and its person hasn't seen it yet. */
+  awaitsPerson(view: WebContentsView): boolean
 }
 
 /** Looks for posts on the platforms, read-only, in hidden views. */

@@ -112,12 +112,18 @@ test('the composer is filled for its user, who alone may send; another post has 
   expect(tiktok.posts).toEqual([])
 }, 60_000)
 
-test('what a stopped run has left filled in may have been posted by hand once its person has opened the account', () => {
+test('what a stopped run has left filled in may have been posted by hand once its person has found it in the account', async () => {
   preview.leaveBehind({ publicationId: 'stopped', platform: 'tiktok', view })
-  expect(preview.foundOn('stopped')).toEqual([])
+  expect([preview.awaitsPerson(view), preview.foundOn('stopped')]).toEqual([true, []])
   isSeen = true
-  expect(preview.foundOn('stopped')).toEqual(['tiktok'])
+  expect([preview.awaitsPerson(view), preview.foundOn('stopped')]).toEqual([false, ['tiktok']])
   expect(preview.foundOn('another')).toEqual([])
+
+  isSeen = false
+  preview.leaveBehind({ publicationId: 'gone', platform: 'tiktok', view })
+  await view.webContents.loadURL('about:blank')
+  isSeen = true
+  expect(preview.foundOn('gone')).toEqual([])
 })
 
 test('nothing is filled in for another account, without a review, or while the post is being sent', async () => {

@@ -216,8 +216,14 @@ export function createPublicationPreviewController(options: PreviewOptions): Com
   return {
     isActive: () => inFlight.size > 0,
     leaveBehind(composer) {
-      left = [...left.filter(({ view }) => view !== composer.view), composer]
+      const { view } = composer
+      left = [...left.filter((one) => one.view !== view), composer]
+      // The next run, too, leads to another page.
+      view.webContents.once('did-navigate', () => {
+        if (!options.wasInFront(view)) left = left.filter((one) => one !== composer)
+      })
     },
+    awaitsPerson: (view) => left.some((composer) => composer.view === view) && !options.wasInFront(view),
     foundOn: (publicationId) =>
       left
         .filter((composer) => composer.publicationId === publicationId && options.wasInFront(composer.view))

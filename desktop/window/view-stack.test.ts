@@ -1,7 +1,7 @@
 import { BaseWindow, WebContentsView } from 'electron'
 import { expect, test, vi } from 'vitest'
 import { openStandin } from '../../tests/support/open-standin.ts'
-import type { AccountController, Parts } from '../parts.ts'
+import type { AccountController, Parts, PublicationPreview } from '../parts.ts'
 import { desk } from '../standin/desk.ts'
 import { createViewStack } from './view-stack.ts'
 
@@ -71,6 +71,23 @@ test('an account is looked at once more before its page is given up', async () =
   expect(view.webContents.getURL()).toContain('signed')
   check.resolve(null)
   await vi.waitFor(() => expect(view.webContents.getURL()).toBe('about:blank'))
+})
+
+test('the filled composer of a stopped run stays until its person has opened it, whatever they do in the app before', async () => {
+  const [composer, other] = [new WebContentsView(), new WebContentsView()]
+  const preview: PublicationPreview = {
+    awaitsPerson: (view) => view === composer,
+    isActive: () => false,
+    preparePublication: vi.fn(),
+  }
+  const stack = aStack(1000, { preview })
+  for (const view of [composer, other]) {
+    stack.accountViews.set(`profile-${view.webContents.id}`, view)
+    await view.webContents.loadURL('data:text/html,composer')
+  }
+  stack.setBrowserVisible(false)
+  await vi.waitFor(() => expect(other.webContents.getURL()).toBe('about:blank'))
+  expect(composer.webContents.getURL()).toContain('composer')
 })
 
 test('a page that closes itself leaves a browser that opens again', async () => {

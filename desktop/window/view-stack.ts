@@ -102,7 +102,7 @@ export function createViewStack(options: ViewStackOptions): ViewStack {
     focusApp: () => giveKeyboard(appView),
     keepAccountsAlive: () => isPublishing(parts),
     keepResearchAlive: () => parts.research?.isBusy() ?? false,
-    keepLoaded: () => isGuideOpen || rechecks > 0,
+    keepLoaded: (view) => isGuideOpen || rechecks > 0 || parts.preview?.awaitsPerson(view) === true,
     onAccountParked: options.onAccountParked,
   })
 
