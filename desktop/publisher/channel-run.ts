@@ -69,6 +69,8 @@ interface StopDetails {
   phase?: string
   /** The filled composer stays open for its user. */
   composerOpen?: boolean
+  /** What the account had before its composer was filled. */
+  earlierPosts?: readonly string[] | undefined
   /** The user left the composer, and may have posted there. */
   composerLeft?: boolean
   /** The composer was in the user's hands: their account has to be looked at before anybody says that nothing was sent. */

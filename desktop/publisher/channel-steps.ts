@@ -100,7 +100,9 @@ export const runChannel =
     } catch (error) {
       if (maySend) throw error
       if (!holdsFiles || !run.wasInFront() || !(await isComposerGone(driver))) {
-        throw await unsentStop(driver, error, holdsFiles)
+        // Whoever stops it doesn't wait for a list that is still on its way.
+        const earlierPosts = await Promise.race([earlier, undefined])
+        throw await unsentStop(driver, error, holdsFiles ? { composerOpen: true, earlierPosts } : {})
       }
       return await postedInView(steps, driver, { error, createdAfter, timings })
     } finally {
@@ -109,14 +111,18 @@ export const runChannel =
   }
 
 /** Nothing was sent. What the page asks may be why, and only its owner can answer it. */
-async function unsentStop(driver: PageDriver, error: unknown, composerOpen: boolean): Promise<unknown> {
+async function unsentStop(
+  driver: PageDriver,
+  error: unknown,
+  left: Pick<ChannelStop['details'], 'composerOpen' | 'earlierPosts'>,
+): Promise<unknown> {
   const message = messageOf(error)
   const question = FATAL_STEP.test(message) ? undefined : await driver.page('question').catch(() => undefined)
-  if (!question?.text && !composerOpen) return error
+  if (!question?.text && !left.composerOpen) return error
   const reason = question?.text
     ? `${message} Auf der Seite ist eine Frage offen: „${question.text}“`
     : message
-  return new ChannelStop(reason, { ...stopDetails(error), cause: error, composerOpen })
+  return new ChannelStop(reason, { ...stopDetails(error), cause: error, ...left })
 }
 
 /** Reads the account on a page of its own: that of the run may be uploading. */

@@ -1,6 +1,7 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { AccountPlatform } from '../../src/models/bridge/account-types.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
+import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
 import type { DesktopClaim } from '../../src/models/publishing/desktop-run.ts'
 import { channelSteps } from '../../src/models/publishing/post-steps.ts'
 import { openStandin } from '../../tests/support/open-standin.ts'
@@ -111,11 +112,13 @@ function report(status: string, more = {}): void {
 }
 
 /** As if the composer had sent it. */
-function postOnPlatform(afterPost: 'content' | 'review'): string {
-  const caption = room.publisher.history()[0]?.captions.tiktok ?? ''
+function postOnPlatform(
+  afterPost: 'content' | 'review',
+  caption = room.publisher.history()[0]?.captions.tiktok ?? '',
+): string {
   tiktok.treatment.afterPost = afterPost
   tiktok.page(`/fake/post?${new URLSearchParams({ caption, photos: '2' })}`, 'my.shop')
-  return `https://www.tiktok.com/@my.shop/photo/${tiktok.posts[0]?.id}`
+  return `https://www.tiktok.com/@my.shop/photo/${tiktok.posts.at(-1)?.id}`
 }
 
 test('an unclear post is found on its account, also by the next start of the program', async () => {
@@ -332,6 +335,49 @@ test('after an end of the program at the last click, its next start closes the r
   views.resumeReadBacks()
   await vi.waitFor(() => expect(state()).toMatchObject({ status: 'published', url }), 20_000)
   expect(replaceService).toHaveBeenCalledOnce()
+}, 30_000)
+
+test('what its person has made of a left composer, and told nobody, is known before the post goes out again', async () => {
+  const { publicationId, workspaceId } = claim
+  views = start()
+  const look = () => views.findPostedByHand({ publicationId, workspaceId }, 'tiktok')
+  const goOn = () => {
+    const confirm = CONFIRMATIONS.resume
+    const { fingerprint } = room.publisher.history()[0] ?? {}
+    claim = room.claim(room.publisher.desktopResume(publicationId, { workspaceId, confirm, fingerprint }))
+    report('preparing')
+  }
+  const before = postOnPlatform('content')
+  report('blocked', { earlierPosts: [before] })
+  goOn()
+  // The next part of a series begins the same.
+  postOnPlatform('content', `${room.publisher.history()[0]?.captions.tiktok?.slice(0, 50)} Teil 2`)
+  expect(await look()).toBeUndefined()
+  const url = postOnPlatform('content')
+  // Another run that could not read the account, and stopped, too.
+  report('blocked', { earlierPosts: [before, url] })
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 24 * 3_600_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  goOn()
+  expect(await look()).toMatchObject({ signal: 'verified-post', url })
+}, 30_000)
+
+test('another post with the same caption, which the platform did not name, is not taken for one made by hand', async () => {
+  report('blocked', { earlierPosts: [] })
+  const { id: publicationId, captions, fingerprint } = room.publisher.history()[0] ?? {}
+  room.store.put('draft', aDraft({ id: 'next' }))
+  const images = [await aSlidePicture(3), await aSlidePicture(4)]
+  const next = { draftId: 'next', channels: ['tiktok'], images, captions: { tiktok: captions?.tiktok } }
+  claim = room.claim(await room.publisher.prepare(await aReviewedRequest(next)))
+  report('submitting', { earlierPosts: [] })
+  postOnPlatform('content')
+  const receipt = { confirmed: true, account: 'my.shop', profileId: 'tt-1', signal: 'explicit-success' }
+  report('published', { receipt })
+  const post = { publicationId: String(publicationId), workspaceId: 'main' }
+  const resume = { ...post, confirm: CONFIRMATIONS.resume, fingerprint }
+  room.claim(room.publisher.desktopResume(post.publicationId, resume))
+  views = start()
+  expect(await views.findPostedByHand(post, 'tiktok')).toBeUndefined()
 }, 30_000)
 
 test('what its person has posted by hand is stored, and its other channel may still go out', async () => {

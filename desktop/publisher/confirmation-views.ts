@@ -63,6 +63,11 @@ interface ConfirmationOptions {
 export interface ConfirmationViews extends PublicationProofs {
   /** On which of these platforms a post is to be sent now; all of them while the service can't say. */
   unsentOn(post: PostRequest, platforms: readonly AccountPlatform[]): Promise<AccountPlatform[]>
+  /**
+   * Asked before a post goes out: an earlier run may have left its filled composer to its person, who may have posted
+   * there and told nobody.
+   */
+  findPostedByHand(post: PostRequest, platform: AccountPlatform): Promise<PlatformReceipt | undefined>
   /** Its person has posted it there by hand. */
   reportPostedByHand(post: PostRequest, platforms: readonly AccountPlatform[]): Promise<void>
   /** What a run left unsettled. */
@@ -384,6 +389,34 @@ export function createConfirmationViews(options: ConfirmationOptions): Confirmat
       )
     },
 
+    async findPostedByHand({ publicationId, workspaceId }, platform) {
+      const publication = await findPublication(workspaceId, publicationId)
+      const state = publication?.channels[platform]
+      if (!publication || !state?.earlierPosts) return undefined
+      const publications = await listAllPublications()
+      // One of these may be what shows there.
+      if (namelessTwins(publications, publication, platform).length > 0) return undefined
+      const { account, caption, profileId } = scopeOf(publication, platform)
+      const post = {
+        platform,
+        account,
+        caption,
+        // This run has begun since.
+        createdAfter: Date.parse(publication.createdAt) - CLOCK_TOLERANCE_MS,
+        known: otherPosts(publications, publication, platform),
+        isWhole: true,
+        isReel: platform === 'instagram' && publication.instagramMediaType === 'reel',
+        // One look: it has had its time to show.
+        timeoutMs: 0,
+      }
+      const found = await withReader({ profileId, workspaceId, platform, account }, (page) =>
+        readBackPublishedPost(page, post),
+      )
+      if (!found) return undefined
+      const verification = { source: found.source, captionMatched: true, public: true, underReview: false }
+      return receiptFor({ account, profileId: null }, found.url, verification)
+    },
+
     async reportPostedByHand({ publicationId, workspaceId }, platforms) {
       const fingerprint = (await findPublication(workspaceId, publicationId))?.fingerprint
       const confirm = CONFIRMATIONS.postedByHand
@@ -460,6 +493,27 @@ function otherPosts(
   return [...known, ...(channels[platform]?.earlierPosts ?? [])]
 }
 
+/** Other posts that look the same, and that the platform may have without having named them. */
+function namelessTwins(
+  publications: readonly Publication[],
+  publication: Publication,
+  platform: AccountPlatform,
+): Publication[] {
+  const { account, caption } = scopeOf(publication, platform)
+  // As posts are compared on their own pages: the next one of a series may only say more before it.
+  const beginning = captionKey(caption).slice(0, 40)
+  const looksTheSame = (post: Publication) => {
+    const other = scopeOf(post, platform)
+    return (
+      accountHandle(other.account) === accountHandle(account) && captionKey(other.caption).includes(beginning)
+    )
+  }
+  return publications.filter((post) => {
+    const state = post.channels[platform]
+    return post.id !== publication.id && mayBeOut(state) && !state?.url && looksTheSame(post)
+  })
+}
+
 /**
  * Whoever posts again soon, with the same caption: the platform may not have named that post, and it isn't this one.
  * None of them can be it where the account couldn't be read in between.
@@ -470,21 +524,8 @@ function stoodBeforeNext(
   platform: AccountPlatform,
 ): readonly string[] | undefined {
   const sentAt = (post: Publication) => attemptStart(post, platform)
-  const { account, caption } = scopeOf(publication, platform)
-  // As posts are compared on their own pages: the next one of a series may only say more before it.
-  const beginning = captionKey(caption).slice(0, 40)
-  const looksTheSame = (post: Publication) => {
-    const other = scopeOf(post, platform)
-    return (
-      accountHandle(other.account) === accountHandle(account) && captionKey(other.caption).includes(beginning)
-    )
-  }
-  const [next] = publications
-    .filter((post) => {
-      const state = post.channels[platform]
-      const isNameless = mayBeOut(state) && !state?.url
-      return isNameless && looksTheSame(post) && sentAt(post) > sentAt(publication)
-    })
+  const [next] = namelessTwins(publications, publication, platform)
+    .filter((post) => sentAt(post) > sentAt(publication))
     .sort((a, b) => sentAt(a) - sentAt(b))
   return next && (next.channels[platform]?.earlierPosts ?? [])
 }

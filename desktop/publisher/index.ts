@@ -96,6 +96,7 @@ export function createPublishing(
     load,
     inspectAccount,
     resolveAccount,
+    findPostedByHand: proofs.findPostedByHand,
     withHiddenPage: proofs.withHiddenPage,
     setVisible: (view, key) => stack.setShownView(view, key, { muted: true }),
     keepInBackground(view) {

@@ -14,7 +14,7 @@ import {
 } from '../../tests/support/publishing.ts'
 import { canMount, whileReadOnly } from '../../tests/support/read-only-disk.ts'
 import type { NativePublisher } from '../parts.ts'
-import type { RunChannel } from './channel-run.ts'
+import { ChannelStop, type RunChannel } from './channel-run.ts'
 import { createNativePublisher, type IdleReport, type NativePublisherOptions } from './native-publisher.ts'
 import { type AskService, RefusedRequest } from './run-requests.ts'
 
@@ -224,6 +224,29 @@ test('a cancel that was accepted is never followed by the click', async () => {
   expect(await shell.idle).toMatchObject({ completed: false, readBacks: [] })
   expect([answer, clicks, statuses()]).toEqual([{ cancelling: true }, [], ['blocked', 'blocked']])
   expect(isHeldBack).toBe(true)
+})
+
+test('a post that its person has made of a left composer is not sent again, and its other channel is', async () => {
+  const left = { composerOpen: true, earlierPosts: [] }
+  const run: RunChannel = () => Promise.reject(new ChannelStop('Die Seite sieht anders aus.', left))
+  const first = startShell({ run })
+  await publish(first.publisher, await room.publisher.prepare(await aReviewedRequest()))
+  await first.idle
+  const { id = '', fingerprint, channels } = stored() ?? {}
+  expect(channels).toMatchObject({ instagram: { earlierPosts: [] }, tiktok: { earlierPosts: [] } })
+
+  const found = { confirmed: true, account: 'my.shop', url: addresses.instagram } as const
+  const { publisher, idle } = startShell({
+    async findPostedByHand(_post, platform) {
+      if (platform === 'tiktok') throw new Error('Its account could not be read.')
+      return { ...found, signal: 'verified-post' }
+    },
+  })
+  const resume = { workspaceId: 'main', confirm: CONFIRMATIONS.resume, fingerprint }
+  await publish(publisher, room.publisher.desktopResume(id, resume))
+  expect(await idle).toMatchObject({ completed: true })
+  expect(clicks).toEqual(['tiktok'])
+  expect(stored()?.channels.instagram).toMatchObject({ status: 'published', url: addresses.instagram })
 })
 
 test('what a sleeping computer has not sent waits for its owner when it wakes, hours later', async () => {

@@ -93,6 +93,11 @@ export interface NativePublisherOptions {
   run: RunChannel
   load: LoadPage
   inspectAccount(target: unknown): ReturnType<ChannelRun['inspectAccount']>
+  /** What its person has made by hand of the composer that an earlier run had filled. */
+  findPostedByHand?(
+    post: Pick<SentPost, 'publicationId' | 'workspaceId'>,
+    platform: AccountPlatform,
+  ): Promise<PlatformReceipt | undefined>
   /** Makes sure that the profile's view exists. */
   resolveAccount(target: JsonRecord): Promise<Pick<AccountProfile, 'id' | 'expectedHandle'>>
   withHiddenPage?: <Result>(
@@ -368,7 +373,6 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
   ): Promise<void> {
     const { publicationId, workspaceId, desktopToken } = held
     const { key, platform, trail } = channel
-    checkCancelled()
     const log = (decision: Decision) => {
       trail.push({ at: new Date().toISOString(), ...decision })
       logMusicDecision(decision)
@@ -398,6 +402,14 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
     const request = { workspaceId, desktopToken, platform, accountProfileId: channel.approvedId || null }
     const manifest = await readyManifest(() => ask('desktop-manifest', publicationId, request), progress)
     channel.manifest = manifest
+    // An account that can't be read holds nothing up.
+    const handmade = await options
+      .findPostedByHand?.({ publicationId, workspaceId }, platform)
+      .catch(() => undefined)
+    if (handmade) {
+      await progress('submitting', 'Beitrag wird geprüft, kein erneutes Senden', { mayBeSent: true })
+      return settle(held, channel, handmade, report)
+    }
     const approved = await validateManifest(manifest, publicationId, platform, dataRoot)
     if ('status' in approved) throw new Error(approved.detail)
     const problem = await verifyFiles(approved.files)
@@ -521,7 +533,8 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
     const { publicationId, workspaceId, desktopToken } = held
     const { key, platform, manifest } = channel
     const message = messageOf(error)
-    const { autoConfirm, acceptance, expectedUrl, phase, composerOpen, musicDecisions } = stopDetails(error)
+    const details = stopDetails(error)
+    const { autoConfirm, acceptance, expectedUrl, phase, composerOpen, musicDecisions } = details
     const wasTried = finalIntent.has(key)
     const status = wasTried ? 'uncertain' : 'blocked'
     const isLookedFor = wasTried && autoConfirm !== false && manifest?.target && manifest.caption
@@ -535,6 +548,7 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
       status,
       error: message,
       ...(phase ? { phase } : {}),
+      ...(details.earlierPosts ? { earlierPosts: details.earlierPosts } : {}),
       ...(message === CANCELLED && !wasTried ? { cancelled: true } : {}),
       ...(isLookedFor ? { autoConfirm: true, acceptance: acceptance ?? 'unconfirmed-after-submit' } : {}),
       diagnostics: { trail },

@@ -36,6 +36,8 @@ interface ExpectedPost {
   known?: readonly string[]
   /** Where later posts may look the same, all that it can be. */
   among?: readonly string[] | undefined
+  /** Most likely nothing was sent, so another post that begins the same proves nothing. */
+  isWhole?: boolean | undefined
 }
 
 const mayBe = ({ known = [], among }: Pick<ExpectedPost, 'known' | 'among'>, url: string) =>
@@ -248,6 +250,7 @@ export async function readBackTikTokPost(
     createdAfter,
     known,
     among,
+    isWhole,
     expectedUrl = null,
     timeoutMs = 45_000,
     retryMs = 8000,
@@ -268,7 +271,7 @@ export async function readBackTikTokPost(
     for (const post of posts) {
       await open(page, post.url)
       const detail = until(
-        () => page.driver.page('tiktok-post-detail', { account: handle, caption }),
+        () => page.driver.page('tiktok-post-detail', { account: handle, caption, isWhole }),
         ({ accountMatched, captionMatched }) => accountMatched && captionMatched,
         'TikTok-Beitrag nicht bestätigt.',
         8000,
@@ -292,7 +295,7 @@ interface InstagramSearch extends ExpectedPost {
 /** Pinned posts come first, so the newest may stand behind them. */
 export async function reconcileInstagramAfterSubmit(
   page: ReadPage,
-  { account, caption, createdAfter, known, among, isReel }: InstagramSearch,
+  { account, caption, createdAfter, known, among, isWhole, isReel }: InstagramSearch,
 ): Promise<{ url: string; postedAt: number } | undefined> {
   const handle = accountHandle(account)
   if (!handle) return undefined
@@ -305,7 +308,7 @@ export async function reconcileInstagramAfterSubmit(
       for (const url of unknown.slice(0, INSTAGRAM_TILES)) {
         await openPost(page, url)
         const detail = until(
-          () => page.driver.page('instagram-post-detail', { account: handle, caption }),
+          () => page.driver.page('instagram-post-detail', { account: handle, caption, isWhole }),
           (post) => post.url && post.postedAt,
           'Instagram-Beitrag nicht geladen.',
           10_000,

@@ -33,7 +33,7 @@ const stops: Stop[] = [
   [
     'a photo that got lost',
     { losesPhoto: true },
-    { message: expect.stringContaining('"count":1'), details: { composerOpen: true } },
+    { message: expect.stringContaining('"count":1'), details: { composerOpen: true, earlierPosts: [] } },
     0,
   ],
 ]

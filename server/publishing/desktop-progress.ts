@@ -387,9 +387,11 @@ function outcomeOf(
 function earlierPostsOf(
   publication: StoredPublication,
   channel: SlideshowChannelId,
-  { earlierPosts }: ProgressEvent,
+  { earlierPosts, status }: ProgressEvent,
 ): Pick<ChannelState, 'earlierPosts'> {
   if (!Array.isArray(earlierPosts)) return {}
+  // Its person may have posted by hand since an earlier run stopped.
+  if (status === 'blocked' && publication.channels[channel]?.earlierPosts) return {}
   const handle = boundHandle(publication, channel)
   const addresses = earlierPosts.flatMap(
     (url) => channelAdapter(channel)?.postUrl(textForm(url), handle) ?? [],

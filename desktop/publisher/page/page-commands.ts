@@ -274,4 +274,6 @@ export interface PageCommands {
 export interface PostQuestion {
   account: string
   caption: string
+  /** A beginning that is the same doesn't tell it from the account's other posts. */
+  isWhole?: boolean | undefined
 }

@@ -203,6 +203,22 @@ const answers: [name: string, html: string, command: keyof PageCommands, request
       { account: 'my.shop', caption: 'Five break\u00ADfast\u0000 ideas for\u200B busy mornings' },
       { captionMatched: true },
     ],
+    ...(['tiktok-post-detail', 'instagram-post-detail'] as const).flatMap((command) =>
+      [
+        { end: 'apples', captionMatched: true },
+        { end: 'pears', captionMatched: false },
+      ].map(({ end, captionMatched }): (typeof answers)[number] => [
+        `as a whole, another one that begins the same is no match: ${command}, ${end}`,
+        '<p>Our shop has something new for you and your family, this week: apples #new</p>',
+        command,
+        {
+          account: 'my.shop',
+          caption: `Our shop has something new for you and your family, this week: ${end} #new`,
+          isWhole: true,
+        },
+        { captionMatched },
+      ]),
+    ),
   ]
 for (const [name, html, command, request, answer] of answers) {
   test(name, async () => {

@@ -93,6 +93,12 @@ function instagramAddress(path: string): string | undefined {
   return kind && code ? `https://${instagramHost}/${kind}/${code}/` : undefined
 }
 
+/** Few words may stand on any page. */
+function hasWholeCaption(text: string, caption: string): boolean {
+  const key = captionKey(caption)
+  return key.length >= 24 && captionKey(text).includes(key)
+}
+
 const withoutSlash = (path: string) => path.toLowerCase().replace(/\/$/, '')
 
 export const readBackCommands = {
@@ -121,15 +127,16 @@ export const readBackCommands = {
     return { ready: posts.size > 0 || saysEmpty, posts: [...posts.values()] }
   },
 
-  'tiktok-post-detail'({ account, caption }) {
+  'tiktok-post-detail'({ account, caption, isWhole }) {
     const [, handle = ''] = tiktokPath.exec(location.pathname) ?? []
     const expected = collapse(caption)
     const text = collapse(bodyText())
     const key = captionKey(expected).slice(0, 40)
     return {
       accountMatched: handle !== '' && handle.toLowerCase() === handleOf(account),
-      captionMatched:
-        expected !== '' && (text.includes(expected) || (key !== '' && captionKey(text).includes(key))),
+      captionMatched: isWhole
+        ? hasWholeCaption(text, caption)
+        : expected !== '' && (text.includes(expected) || (key !== '' && captionKey(text).includes(key))),
     }
   },
 
@@ -147,7 +154,7 @@ export const readBackCommands = {
     return { ready: posts.length > 0 || saysEmpty, posts: posts.slice(0, 8) }
   },
 
-  'instagram-post-detail'({ account, caption }) {
+  'instagram-post-detail'({ account, caption, isWhole }) {
     const expected = collapse(caption)
     const prefix = expected.slice(0, 60)
     const key = captionKey(expected).slice(0, 40)
@@ -157,9 +164,10 @@ export const readBackCommands = {
       .filter(Number.isFinite)
     return {
       url: instagramAddress(location.pathname) ?? null,
-      captionMatched:
-        prefix.length >= 12 &&
-        (text.includes(prefix) || (key.length >= 12 && captionKey(text).includes(key))),
+      captionMatched: isWhole
+        ? hasWholeCaption(text, caption)
+        : prefix.length >= 12 &&
+          (text.includes(prefix) || (key.length >= 12 && captionKey(text).includes(key))),
       accountMatched: [...document.querySelectorAll('a[href]')].some(
         (link) =>
           isVisible(link) && withoutSlash(addressOf(link)?.pathname ?? '') === `/${handleOf(account)}`,

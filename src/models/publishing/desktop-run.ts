@@ -127,7 +127,7 @@ export interface ProgressEvent {
   receipt?: PlatformReceipt
   /** This step waits for the person to choose a sound. */
   attention?: 'music'
-  /** Once the post may be out: what stood on its account before. */
+  /** Once the post may be out, or its filled composer is left to its person: what stood on its account before. */
   earlierPosts?: readonly string[]
   /** With `uncertain`: the desktop program looks for the post itself. */
   autoConfirm?: boolean
