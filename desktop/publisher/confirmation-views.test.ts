@@ -345,6 +345,7 @@ test('what its person has made of a left composer, and told nobody, is known bef
     const confirm = CONFIRMATIONS.resume
     const { fingerprint } = room.publisher.history()[0] ?? {}
     claim = room.claim(room.publisher.desktopResume(publicationId, { workspaceId, confirm, fingerprint }))
+    report('preparing')
   }
   const before = postOnPlatform('content')
   report('blocked', { earlierPosts: [before] })
@@ -355,6 +356,8 @@ test('what its person has made of a left composer, and told nobody, is known bef
   const url = postOnPlatform('content')
   // Another run that could not read the account, and stopped, too.
   report('blocked', { earlierPosts: [before, url] })
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 24 * 3_600_000 })
+  onTestFinished(() => void vi.useRealTimers())
   goOn()
   expect(await look()).toMatchObject({ signal: 'verified-post', url })
 }, 30_000)

@@ -401,7 +401,8 @@ export function createConfirmationViews(options: ConfirmationOptions): Confirmat
         platform,
         account,
         caption,
-        createdAfter: attemptStart(publication, platform) - CLOCK_TOLERANCE_MS,
+        // This run has begun since.
+        createdAfter: Date.parse(publication.createdAt) - CLOCK_TOLERANCE_MS,
         known: otherPosts(publications, publication, platform),
         isWhole: true,
         isReel: platform === 'instagram' && publication.instagramMediaType === 'reel',
