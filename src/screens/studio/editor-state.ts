@@ -101,6 +101,8 @@ export interface EditorCommands {
   updateSlide(patch: Partial<Slide>, index?: number): void
   updateDesign(patch: DesignPatch): void
   updateLayer(id: string, patch: object): void
+  /** What is typed in a text of the current slide. */
+  typeText(id: string, text: string): void
   /** Any other change of the current slide. */
   changeSlide(change: (slide: Slide) => Slide): void
 
