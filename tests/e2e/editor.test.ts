@@ -987,6 +987,13 @@ test('hands meet what they aim at', async () => {
   await page.mouse.dblclick(stage.x + 0.3 * stage.width, stage.y + 0.27 * stage.height)
   await page.keyboard.type(' here')
   await stored('On blue', ([slide]) => [slide?.title, slide?.layers]).toEqual(['Plain words here', []])
+  // Beside it, a text is added for whoever types there, and for nobody else.
+  await page.mouse.dblclick(stage.x + 0.5 * stage.width, stage.y + 0.9 * stage.height)
+  const newText = page.locator('[data-sel-id^="layer-"]')
+  await newText.waitFor()
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Escape')
+  await newText.waitFor({ state: 'detached' })
 
   // Nothing lies behind its texts, so no sticker is offered that place.
   await page.getByRole('button', { name: 'Edit slide 2' }).click()

@@ -101,6 +101,8 @@ export interface EditorCommands {
   updateSlide(patch: Partial<Slide>, index?: number): void
   updateDesign(patch: DesignPatch): void
   updateLayer(id: string, patch: object): void
+  /** What is typed in a text of the current slide. */
+  typeText(id: string, text: string): void
   /** Any other change of the current slide. */
   changeSlide(change: (slide: Slide) => Slide): void
 
@@ -120,6 +122,8 @@ export interface EditorCommands {
   chooseSticker(id: string): void
 
   addText(at?: { x: number; y: number }): void
+  /** Takes back a text that a double click has added, unless it is still selected, or anybody has changed it. */
+  dropStrayText(selected?: readonly (string | null)[]): void
   addLine(): void
   /** On the current slide, or the one that it was made for. False when that has no room for it, or is gone. */
   insertSticker(

@@ -53,6 +53,7 @@ import { checkedPlatform } from './use-deck-checks.ts'
 type ElementCommands = Pick<
   EditorCommands,
   | 'addText'
+  | 'dropStrayText'
   | 'addLine'
   | 'insertSticker'
   | 'replaceSticker'
@@ -114,6 +115,9 @@ export function createElementCommands(host: EditorHost, deck: OpenDeck): Element
     return payload ? copyElements(payload) : null
   }
 
+  /** The text that a double click has added, on its slide as it was then. */
+  let stray: { id: string; slide: Slide | undefined } | null = null
+
   const commands: ElementCommands = {
     addText(at) {
       const slide = deck.slide()
@@ -127,6 +131,15 @@ export function createElementCommands(host: EditorHost, deck: OpenDeck): Element
         caretAt: null,
         tab: 'text',
       })
+      stray = at ? { id: layer.id, slide: deck.slide() } : null
+    },
+    dropStrayText(selected = []) {
+      if (!stray || selected.includes(stray.id)) return
+      const { id, slide } = stray
+      stray = null
+      if (!slide || !deck.slides().includes(slide)) return
+      const { beside, retrace } = host.history()
+      if (beside(-1)?.meta?.selection === id) retrace(-1, deck.restore)
     },
     addLine() {
       if (!hasRoom()) return

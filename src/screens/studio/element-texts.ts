@@ -3,7 +3,7 @@ import {
   fittedLayerHeight,
   keepFrameInside,
 } from '../../models/editor/frame-fitting.ts'
-import { elementBounds, elementBox, isBaseId, layerOf } from '../../models/editor/slide-elements.ts'
+import { elementBounds, elementBox, isBaseId, layerOf, textOf } from '../../models/editor/slide-elements.ts'
 import { layerTextSizing } from '../../models/slide/layer-sizing.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { SLIDE_TEXT_LENGTH } from '../../models/slide/stored-slide.ts'
@@ -11,6 +11,7 @@ import { repairTextFrames } from '../../models/slide/text-frames.ts'
 import { drawnTextSizing, requestedTextSize } from '../../models/slide/text-sizing.ts'
 import { measureContext } from '../../render/page-fonts.ts'
 import { storable, withDesign, withLayer, withTexts } from './deck-operations.ts'
+import type { OpenDeck } from './open-deck.ts'
 
 const LAYER_TEXT_LENGTH = 500
 /** What can be written on the slide; what is stored may be longer. */
@@ -44,6 +45,23 @@ export function writeElementText(slide: Slide, id: string, text: string): Slide 
   if (!text.trim() || slide.design?.[`${id}Visible`] !== false) return fitElementFrame(written, id, frame)
   const shown = withDesign(written, { [`${id}Visible`]: true }, measureContext())
   return storable(shown, { ...shown, design: repairTextFrames(shown).design })
+}
+
+/**
+ * Writes what is typed. Whoever takes it back has the slide as it was, frames that were never fitted included: its planned
+ * posts go out.
+ */
+export function createTyping(deck: OpenDeck): (id: string, text: string) => void {
+  let typed: { id: string; before: Slide; slide: Slide | undefined } | null = null
+  return (id, text) => {
+    const slide = deck.slide()
+    if (!slide) return
+    // Anything else that has changed the slide since stays.
+    const before = typed?.id === id && typed.slide === slide ? typed.before : slide
+    if (text === textOf(before, id)) deck.changeSlides((slides) => slides.with(deck.index(), before))
+    else deck.changeSlide((current) => writeElementText(current, id, text))
+    typed = { id, before, slide: deck.slide() }
+  }
 }
 
 /** The size that a text is drawn at, which its frame may limit. */

@@ -203,13 +203,19 @@ export function useEditorOf(
 
   useEffect(() => registerAgentSurface('editor', surface), [surface])
   useEffect(() => {
-    context.settle = commands.keepCrop
+    const settle = () => {
+      commands.keepCrop()
+      commands.dropStrayText()
+    }
+    context.settle = settle
     return () => {
       // Also for whoever leaves for another page.
-      commands.keepCrop()
+      settle()
       context.settle = null
     }
   }, [context, commands])
+  const { selectedId: chosenId, multi: chosenIds } = state
+  useEffect(() => commands.dropStrayText([chosenId, ...chosenIds]), [chosenId, chosenIds, commands])
   useEffect(() => takeUpPictures(deck, context), [deck, context])
   usePageWish('studio', (wish) => {
     const wanted = 'publishDraft' in wish ? wish.publishDraft : wish.stickersFor

@@ -43,7 +43,7 @@ import { SlideCanvas } from '../../../render/SlideCanvas.tsx'
 import { isNewText } from '../deck-operations.ts'
 import { leaveStrip } from '../editor-shortcuts.ts'
 import type { Editor } from '../editor-state.ts'
-import { fitElementFrame, textLength, writeElementText } from '../element-texts.ts'
+import { fitElementFrame, textLength } from '../element-texts.ts'
 import { turnElement } from './element-gesture.ts'
 import { fieldGeometry, frameStyle, slideWhileTyping } from './field-geometry.ts'
 import { useFieldSteps } from './field-steps.ts'
@@ -375,7 +375,7 @@ function ElementFrame({
           steps={steps}
           // What is typed takes the place of a new text's placeholder.
           focusAt={isNewText(textOf(slide, id)) ? 'all' : (state.caretAt ?? 'end')}
-          onChange={(text) => commands.changeSlide((current) => writeElementText(current, id, text))}
+          onChange={(text) => commands.typeText(id, text)}
         />
       )}
     </div>

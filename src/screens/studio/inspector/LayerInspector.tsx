@@ -30,7 +30,7 @@ import { RichTextField, visibleLength } from '../canvas/RichTextField.tsx'
 import { SpanColorBar } from '../canvas/SpanColorBar.tsx'
 import { isNewText } from '../deck-operations.ts'
 import { useEditor } from '../editor-state.ts'
-import { drawnElementSize, resizeText, writeElementText } from '../element-texts.ts'
+import { drawnElementSize, resizeText } from '../element-texts.ts'
 import { FontPicker } from './FontPicker.tsx'
 import { GeometryControls } from './GeometryControls.tsx'
 import { StickerOutlineControl } from './StickerOutlineControl.tsx'
@@ -165,7 +165,7 @@ function TextTools({ layer }: { layer: TextLayer }): JSX.Element {
             if (!isNewText(layer.text)) return
             requestAnimationFrame(() => document.getSelection()?.selectAllChildren(currentTarget))
           }}
-          onChange={(text) => commands.changeSlide((current) => writeElementText(current, id, text))}
+          onChange={(text) => commands.typeText(id, text)}
         />
         <div className="inspector-text-foot">
           <SpanColorBar owner={owner} colors={colors.words} />

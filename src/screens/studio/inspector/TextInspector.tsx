@@ -36,7 +36,7 @@ import { useFieldSteps } from '../canvas/field-steps.ts'
 import { RichTextField, visibleLength } from '../canvas/RichTextField.tsx'
 import { SpanColorBar } from '../canvas/SpanColorBar.tsx'
 import { useEditor } from '../editor-state.ts'
-import { drawnElementSize, resizeText, writeElementText } from '../element-texts.ts'
+import { drawnElementSize, resizeText } from '../element-texts.ts'
 import { useLastingState } from '../lasting-state.ts'
 import { FontPicker } from './FontPicker.tsx'
 import { GeometryControls } from './GeometryControls.tsx'
@@ -158,7 +158,7 @@ function TextEntry({ role }: { role: TextRole }): JSX.Element {
         maxLength={LENGTHS[role]}
         steps={useFieldSteps(role)}
         placeholder={t(role === 'title' ? 'Überschrift eingeben' : 'Optionaler Gedanke oder kurzer Impuls')}
-        onChange={(text) => commands.changeSlide((current) => writeElementText(current, role, text))}
+        onChange={(text) => commands.typeText(role, text)}
       />
       <div className="inspector-text-foot">
         <SpanColorBar owner={owner} colors={colors.words} />
