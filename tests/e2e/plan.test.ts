@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import type { Locator, Page, Route } from 'playwright'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFailed, test } from 'vitest'
 import { presenceScript } from '../../desktop/standin/presence.ts'
 import { openDocumentStore } from '../../server/core/document-store.ts'
 import type { ScheduleJob } from '../../src/models/planning/schedule-job.ts'
@@ -25,6 +25,17 @@ beforeAll(async () => {
   page.setDefaultTimeout(30_000)
   await addDesktop(page, service, { tiktok: 'published', instagram: 'published' })
   await page.reload()
+})
+// A second try doesn't begin with the dialog that the first one left open.
+beforeEach(() =>
+  onTestFailed(async () => {
+    await page.reload()
+  }),
+)
+afterEach(async () => {
+  // Left to the next test, one would make drafts there, and be told of.
+  const { automations } = (await service.request('/api/automations')).body
+  for (const { id } of automations) await service.request(`/api/automations/${id}/delete`, { body: {} })
 })
 afterAll(async () => {
   await closeBrowser()
@@ -63,6 +74,13 @@ function sleepOver(job: ScheduleJob): void {
 const freeTime = (day: number): Locator => page.locator('.plan-day').nth(day).locator('.plan-free').first()
 
 const inDays = (days: number) => new Date(Date.now() + days * 86_400_000).toISOString()
+
+/** No automation makes a draft for them during a test, which would move the page under its pointer. */
+const laterDays = () => [3, 4, 5, 6].map((days) => new Date(inDays(days)).getUTCDay()).sort()
+const setTimes = (channel: string, times: string[]) =>
+  service.request('/api/schedule/rhythm', {
+    body: { channel, times, weekdays: laterDays(), timezone: 'UTC' },
+  })
 
 test('a post is planned, moved by mouse and by keyboard, and caught up on', async () => {
   const timezone = Intl.DateTimeFormat().resolvedOptions().timeZone
@@ -709,11 +727,7 @@ test('whoever chose a time that was refused finds it again, also after a reload,
 })
 
 test('whose chosen posting times are gone says so on every page, and leads to the automation', async () => {
-  const times = (...times: string[]) =>
-    service.request('/api/schedule/rhythm', {
-      body: { channel: 'youtube', times, weekdays: [0, 1, 2, 3, 4, 5, 6], timezone: 'UTC' },
-    })
-  await times('09:00', '18:00')
+  await setTimes('youtube', ['09:00', '18:00'])
   const automation = {
     name: 'Late suppers',
     channels: ['youtube'],
@@ -721,8 +735,8 @@ test('whose chosen posting times are gone says so on every page, and leads to th
     look: { templateIds: ['money-habits'] },
     schedule: { source: 'rhythm', times: ['09:00'], timezone: 'UTC' },
   }
-  const { body } = await service.request('/api/automations', { body: automation })
-  await times('18:00', '20:00', '22:00')
+  await service.request('/api/automations', { body: automation })
+  await setTimes('youtube', ['18:00', '20:00', '22:00'])
   await page.goto(`${service.url}/#workspace`)
   await page.reload()
   await page.locator('.activity-trigger').first().click()
@@ -754,11 +768,11 @@ test('whose chosen posting times are gone says so on every page, and leads to th
   await button('Save times').click()
   await page.getByRole('status').getByText('Saved. “Late suppers” now uses only 22:00').waitFor()
   await button('Close').last().click()
-  await service.request(`/api/automations/${body.id}/delete`, { body: {} })
 })
 
 test('whoever changes the times of one channel hears when an automation for several makes its posts', async () => {
-  const [tiktok = [], youtube = []] = [await timesOf('tiktok'), await timesOf('youtube')]
+  await setTimes('tiktok', ['09:00'])
+  await setTimes('youtube', ['12:00'])
   const automation = {
     name: 'Everywhere',
     channels: ['tiktok', 'youtube'],
@@ -774,13 +788,12 @@ test('whoever changes the times of one channel hears when an automation for seve
   await page.getByLabel('Add time').fill('21:00')
   await button('Save times').click()
   const notice = page.getByRole('status').getByText('Saved. “Everywhere” makes posts for all its channels at')
-  const all = [...new Set([...tiktok, ...youtube, '21:00'])].sort()
-  expect(await notice.innerText()).toContain(all.map((time) => time.replace(/^0/, '')).join(', '))
+  expect(await notice.innerText()).toContain('9:00, 12:00, 21:00')
   await button('Close').last().click()
 
   // Nor does it leave out a channel on a day that the other one has.
   await button(/^TikTok/).click()
-  await page.getByRole('checkbox', { name: 'Sun' }).uncheck()
+  await page.getByRole('dialog').getByRole('checkbox', { checked: true }).first().click()
   // What is saved isn't asked about again, though the plan is read anew only later.
   const plan = Promise.withResolvers<void>()
   await page.route('**/api/schedule?*', async (route) => {
@@ -788,20 +801,22 @@ test('whoever changes the times of one channel hears when an automation for seve
     await route.fallback()
   })
   await button('Save times').click()
-  await page.getByRole('status').getByText('on these days: Mon, Tue, Wed, Thu, Fri, Sat, Sun.').waitFor()
+  await page
+    .getByRole('status')
+    .getByText(/on these days: \w+, \w+, \w+, \w+\.$/)
+    .waitFor()
   await button('Close').last().click()
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   plan.resolve()
 
   // Also of one that doesn't follow them, as after a word to the assistant.
-  const schedule = { source: 'own', times: ['07:00'], weekdays: [1], timezone: 'UTC' }
+  const schedule = { source: 'own', times: ['07:00'], weekdays: laterDays(), timezone: 'UTC' }
   await service.request(`/api/automations/${body.id}/update`, { body: { ...automation, schedule } })
   await button(/^TikTok/).click()
   await button('Remove 21:00').click()
   await button('Save times').click()
   await page.getByRole('status').getByText('Saved. “Everywhere” keeps its own times: 7:00.').waitFor()
   await button('Close').last().click()
-  await service.request(`/api/automations/${body.id}/delete`, { body: {} })
 })
 
 test('an automation whose topics are used up promises no further draft', async () => {
@@ -829,7 +844,7 @@ test('an automation whose topics are used up promises no further draft', async (
   await page.getByRole('menuitem', { name: 'Delete automation' }).click()
   await card.getByRole('button', { name: 'Delete', exact: true }).click()
   const other = { ...automation, name: 'From another device', paused: true }
-  const { body: made } = await service.request('/api/automations', { body: other })
+  await service.request('/api/automations', { body: other })
   const cardsAfterAllButNewest = () => {
     for (const answer of answers.splice(0, answers.length - 1)) answer()
     return card.count()
@@ -837,7 +852,6 @@ test('an automation whose topics are used up promises no further draft', async (
   await expect.poll(cardsAfterAllButNewest).toBe(0)
   for (const answer of answers) answer()
   await page.unroute('**/api/automations')
-  await service.request(`/api/automations/${made.id}/delete`, { body: {} })
 })
 
 test('an automation is built and tried; its draft is approved for a time, and it pauses', async () => {
@@ -971,7 +985,7 @@ test('an automation’s draft is not offered the time that another post has got 
     language: 'en',
     schedule: { source: 'own', times: [slotAt.slice(11, 16)], timezone: 'UTC' },
   }
-  const { body } = await service.request('/api/automations', { body: automation })
+  await service.request('/api/automations', { body: automation })
   await page.goto(`${service.url}/#plan`)
   await page.reload()
   await page
@@ -983,7 +997,6 @@ test('an automation’s draft is not offered the time that another post has got 
   await page.getByRole('contentinfo').getByRole('button', { name: 'Schedule', exact: true }).waitFor()
   await page.keyboard.press('Escape')
   await button('Discard').click()
-  await service.request(`/api/automations/${body.id}/delete`, { body: {} })
 })
 
 test('a channel that is taken from an automation while it prepares a post gets none', async () => {
@@ -1056,7 +1069,7 @@ test('a post that an automation could not plan is named on every page, and leads
     delivery: 'autopilot',
     autopilotConsent: true,
   }
-  const { body } = await service.request('/api/automations', { body: automation })
+  await service.request('/api/automations', { body: automation })
   const card = page.locator('.draft-grid > li', { hasText: title })
   const needsOwner = async () => {
     await page.evaluate(() => window.dispatchEvent(new CustomEvent('radarez:autopilot-check')))
@@ -1069,7 +1082,6 @@ test('a post that an automation could not plan is named on every page, and leads
   await page.keyboard.press('Escape')
   await card.getByRole('button', { name: 'View details' }).click()
   await page.locator('.plan-row', { hasText: title }).getByRole('button', { name: 'Reconnect' }).waitFor()
-  await service.request(`/api/automations/${body.id}/delete`, { body: {} })
 })
 
 test('of a slideshow that each channel gets at a time of its own, each new version is for one channel', async () => {
