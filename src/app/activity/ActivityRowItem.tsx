@@ -28,7 +28,9 @@ export function ActivityRowItem({ row: stored, activity, notice }: ActivityRowIt
   const { t } = useLocale()
   const images = stored.kind === 'adaptation-job' || stored.kind === 'sticker-job'
   const recovery = useOpenRecovery(stored.status.recovery, { images }) ?? undefined
-  const row = { ...stored, status: { ...stored.status, recovery } }
+  // What it said helps has been done.
+  const next = recovery === stored.status.recovery ? stored.status.next : 'Erneut versuchen'
+  const row = { ...stored, status: { ...stored.status, recovery, next } }
   const { status, channels = [] } = row
   const title = activityDisplayTitle(row, t)
   const isRunning = status.state === 'running'

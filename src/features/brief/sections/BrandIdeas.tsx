@@ -4,6 +4,7 @@ import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { Button } from '../../../kit/Button.tsx'
 import { IconButton } from '../../../kit/IconButton.tsx'
 import { RecoveryButton } from '../../ai/RecoveryButton.tsx'
+import { useOpenRecovery } from '../../ai/use-open-recovery.ts'
 import { type BrandIdea, type IdeasRequest, useBrandIdeas } from './use-brand-ideas.ts'
 
 /** Ideas that fit the brand. Another brand or language needs another one of these: give it a key. */
@@ -12,7 +13,9 @@ export function BrandIdeas({
   ...request
 }: IdeasRequest & { onSelect: (idea: BrandIdea) => void }): JSX.Element {
   const { t } = useLocale()
-  const { ideas, isRunning, error, recovery, open, start, toggle } = useBrandIdeas(request)
+  const { ideas, isRunning, error, recovery: failed, open, start, toggle } = useBrandIdeas(request)
+  // Setup opens above the brief: whoever connects an AI there comes back to what failed for want of one.
+  const recovery = useOpenRecovery(failed, { images: false })
   const hasIdeas = ideas.length > 0
   const label = () => {
     if (isRunning && !hasIdeas) return t('Ideen werden erstellt …')
