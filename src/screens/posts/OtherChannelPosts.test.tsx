@@ -3,8 +3,9 @@ import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import type { ChannelPostRecord } from '../../clients/api-channels-client.ts'
+import { wishFor } from '../../clients/page-wishes.ts'
 import { OtherChannelPosts } from './OtherChannelPosts.tsx'
-import './PublishedLibrary.css'
+import { PublishedLibrary } from './PublishedLibrary.tsx'
 
 test('on a phone, too, one reads how a post on another channel stands', async () => {
   const sent = { channel: 'bluesky', title: 'Regentage', createdAt: '2026-05-04T08:00:00.000Z' }
@@ -37,5 +38,17 @@ test('whoever looks at an unclear post on a phone, where they can say nothing of
     />,
   )
   expect(page.getByRole('listitem').element().textContent).toContain('Weiter geht es')
+  vi.unstubAllGlobals()
+})
+
+test('a year of posts on other channels is drawn bit by bit, and one of the first is still led to', async () => {
+  const sent = { channel: 'bluesky', status: 'published', createdAt: '2026-05-04T08:00:00.000Z' }
+  const posts = Array.from({ length: 300 }, (_, day) => ({ ...sent, id: `${day}`, title: `Tag ${day}.` }))
+  vi.stubGlobal('fetch', async () => Response.json({ publications: [], posts }))
+  await render(<PublishedLibrary drafts={[]} onDraft={async () => {}} onResult={() => {}} />)
+  await expect.element(page.getByText('Tag 0.')).toBeVisible()
+  expect(page.getByRole('listitem').elements().length).toBeLessThan(150)
+  wishFor('published-library', { channelPost: '299' })
+  await expect.element(page.getByText('Tag 299.')).toBeInViewport()
   vi.unstubAllGlobals()
 })

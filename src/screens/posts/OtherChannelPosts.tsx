@@ -55,11 +55,14 @@ export const channelPostPlace = (id: string): string => `channel-post-${id}`
 /** What went to Bluesky, Pinterest and LinkedIn. */
 export function OtherChannelPosts({
   posts,
+  drawn = posts.length,
   titleOf,
   toDraft,
   onChanged,
 }: {
   posts: readonly ChannelPostRecord[]
+  /** How many of them; all when absent. */
+  drawn?: number
   titleOf: (draftId: string) => string
   /** Opens the slideshow, to send it there again; none when it is gone, or was sent there since. */
   toDraft: (post: ChannelPostRecord) => (() => void) | undefined
@@ -86,7 +89,7 @@ export function OtherChannelPosts({
         {t('Weitere Kanäle')} <span>{posts.length}</span>
       </h2>
       <ul>
-        {posts.map((post) => {
+        {posts.slice(0, drawn).map((post) => {
           const { id, channel, status, receipt, error, createdAt, draftId = '', deletionReport } = post
           const wasSent = status === 'published' || status === 'uncertain'
           const mayBeOut = !deletionReport && wasSent

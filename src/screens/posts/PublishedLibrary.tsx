@@ -81,8 +81,8 @@ export function PublishedLibrary({ drafts, onDraft, onResult }: PublishedLibrary
   const [search, setSearch] = useKeptState('sent search', '')
   const query = useSettledValue(search, 250)
   const list = `${view} ${filter} ${query}`
-  const [drawn, setDrawn] = useKeptState('sent rows', { of: list, count: ROWS_AT_ONCE })
-  const drawnRows = drawn.of === list ? drawn.count : ROWS_AT_ONCE
+  const [drawnRows, drawRows] = useDrawnRows('sent rows', list)
+  const [drawnOthers, drawOthers] = useDrawnRows('other channels', list)
   const trash = useLibraryTrash({ workspaceId, publications: history.publications, refresh: history.refresh })
   const startAnew = useEffectEvent(() => trash.clear())
   // Nobody removes what they no longer see.
@@ -117,11 +117,12 @@ export function PublishedLibrary({ drafts, onDraft, onResult }: PublishedLibrary
     return draft ? draftDisplayTitle({ ...draft }) : ''
   }
   const needle = foldText(view === 'trash' ? '' : query.trim())
+  const foundOthers = others.posts.filter((post) => {
+    const words = [post.title || nameOfDraft(post.draftId ?? ''), platformName(post.channel)].join(' ')
+    return foldText(words).includes(needle)
+  })
   const othersFor = (id: Filter) =>
-    others.posts.filter((post) => {
-      const words = [post.title || nameOfDraft(post.draftId ?? ''), platformName(post.channel)].join(' ')
-      return (id === 'all' || channelPostGroup(post) === id) && foldText(words).includes(needle)
-    })
+    foundOthers.filter((post) => id === 'all' || channelPostGroup(post) === id)
   const countFor = (id: Filter) =>
     (view === 'trash' ? active : found).filter((group) => publicationGroupMatchesFilter(group, id)).length +
     othersFor(id).length
@@ -148,7 +149,12 @@ export function PublishedLibrary({ drafts, onDraft, onResult }: PublishedLibrary
 
   usePageWish('published-library', ({ channelPost }) => {
     if (!others.posts.some(({ id }) => id === channelPost)) return false
-    if (shownOthers.some(({ id }) => id === channelPost)) {
+    const place = shownOthers.findIndex(({ id }) => id === channelPost)
+    if (place >= drawnOthers) {
+      drawOthers(place + 1)
+      return false
+    }
+    if (place >= 0) {
       document.getElementById(channelPostPlace(channelPost))?.scrollIntoView({ block: 'center' })
       return true
     }
@@ -249,12 +255,11 @@ export function PublishedLibrary({ drafts, onDraft, onResult }: PublishedLibrary
               </section>
             ),
         )}
-        {drawnRows < total && (
-          <ListEnd key={drawnRows} onNear={() => setDrawn({ of: list, count: drawnRows + ROWS_AT_ONCE })} />
-        )}
+        {drawnRows < total && <ListEnd key={drawnRows} onNear={() => drawRows(drawnRows + ROWS_AT_ONCE)} />}
         {shownOthers.length > 0 && (
           <OtherChannelPosts
             posts={shownOthers}
+            drawn={drawnOthers}
             titleOf={nameOfDraft}
             toDraft={(post) => {
               const draft = isOver(post, others.posts) ? undefined : draftOf(post)
@@ -263,6 +268,9 @@ export function PublishedLibrary({ drafts, onDraft, onResult }: PublishedLibrary
             }}
             onChanged={others.read}
           />
+        )}
+        {drawnOthers < shownOthers.length && (
+          <ListEnd key={`others ${drawnOthers}`} onNear={() => drawOthers(drawnOthers + ROWS_AT_ONCE)} />
         )}
       </div>
       {shown.length === 0 && history.ready && shownOthers.length === 0 && (
@@ -298,6 +306,12 @@ export function PublishedLibrary({ drafts, onDraft, onResult }: PublishedLibrary
       {trash.purging && <PurgeDialog trash={trash} />}
     </div>
   )
+}
+
+/** How many rows are drawn, until another list is shown. */
+function useDrawnRows(name: string, list: string): [count: number, draw: (count: number) => void] {
+  const [drawn, setDrawn] = useKeptState(name, { of: list, count: ROWS_AT_ONCE })
+  return [drawn.of === list ? drawn.count : ROWS_AT_ONCE, (count) => setDrawn({ of: list, count })]
 }
 
 function firstRows<Section extends { groups: readonly SentGroup[] }>(
