@@ -104,10 +104,13 @@ test('a clip is dragged to another place, or chosen when it hardly moves', async
   expect(ids()).toBe('CAB')
 })
 
-test('the end of a clip snaps to the playhead', async () => {
+test('the end of a clip snaps to the playhead, and stays where it is when it is only clicked', async () => {
   const { playhead, lengths } = await showTimeline()
   playhead.set(5000)
-  await drag(page.getByRole('slider', { name: /1/ }).element(), 95)
+  const end = page.getByRole('slider', { name: /1/ }).element()
+  await drag(end, 2, -4)
+  expect(lengths()).toEqual([4000, 3000, 3000])
+  await drag(end, 95)
   expect(lengths()).toEqual([5000, 3000, 3000])
 })
 

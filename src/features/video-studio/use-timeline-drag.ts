@@ -16,7 +16,8 @@ import type { Playhead } from './playhead.ts'
 import type { StudioSelection } from './studio-selection.ts'
 import type { TimelineScale } from './use-timeline-scale.ts'
 
-const REORDER_PX = 4
+/** A hand that only clicks moves a little, too. */
+const CLICK_PX = 4
 
 type Drag = { pointerId: number; startX: number } & (
   | { kind: 'press'; shotId: string }
@@ -111,17 +112,20 @@ export function useTimelineDrag(context: DragContext) {
     move(event: PointerEvent) {
       const now = drag.current
       if (now?.pointerId !== event.pointerId) return
-      const movedMs = (event.clientX - now.startX) / scale.pxPerMs
       if (now.kind === 'scrub') {
         onSeek(snap(scale.timeAt(event.clientX), now.targets, event).ms)
-      } else if (now.kind === 'press' || now.kind === 'reorder') {
-        if (now.kind === 'press' && Math.abs(event.clientX - now.startX) <= REORDER_PX) return
+        return
+      }
+      const movedPx = event.clientX - now.startX
+      const isDragged = now.kind === 'reorder' || edit.current !== null
+      if (!isDragged && Math.abs(movedPx) <= CLICK_PX) return
+      if (now.kind === 'press' || now.kind === 'reorder') {
         const index = insertionIndex(project, scale.timeAt(event.clientX))
         drag.current = { ...now, kind: 'reorder', index }
         setPreview({ kind: 'reorder', shotId: now.shotId, insertMs: insertionTime(project, index) })
       } else {
         const edgeMs = now.kind === 'resize' ? now.endMs : now.edgeMs
-        const { ms, target } = snap(edgeMs + movedMs, now.targets, event)
+        const { ms, target } = snap(edgeMs + movedPx / scale.pxPerMs, now.targets, event)
         edit.current = (film) =>
           now.kind === 'resize'
             ? rippleResize(film, now.shotId, ms - now.startMs)
