@@ -68,6 +68,8 @@ export interface ConfirmationViews extends PublicationProofs {
    * there and told nobody.
    */
   findPostedByHand(post: PostRequest, platform: AccountPlatform): Promise<PlatformReceipt | undefined>
+  /** Its person lets it rest after all, before anything has begun. */
+  callOff(post: PostRequest): Promise<void>
   /** Its person has posted it there by hand. */
   reportPostedByHand(post: PostRequest, platforms: readonly AccountPlatform[]): Promise<void>
   /** What a run left unsettled. */
@@ -415,6 +417,10 @@ export function createConfirmationViews(options: ConfirmationOptions): Confirmat
       if (!found) return undefined
       const verification = { source: found.source, captionMatched: true, public: true, underReview: false }
       return receiptFor({ account, profileId: null }, found.url, verification)
+    },
+
+    async callOff({ publicationId, workspaceId }) {
+      await ask(workspaceId, `/${publicationId}/desktop-call-off`, { workspaceId })
     },
 
     async reportPostedByHand({ publicationId, workspaceId }, platforms) {

@@ -133,7 +133,10 @@ export function createPublishing(
         await proofs.reportPostedByHand(post, unsent)
         throw new Error('Nicht gesendet: Dieser Beitrag wurde schon von Hand gepostet.')
       }
-      if (answer !== SEND_NOW) throw new Error(CANCELLED)
+      if (answer !== SEND_NOW) {
+        if (request.isAtDesk === true) await proofs.callOff(post).catch(() => {})
+        throw new Error(CANCELLED)
+      }
     }
     return publisher.publishPublication(request)
   }

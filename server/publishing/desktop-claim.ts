@@ -217,12 +217,15 @@ export function createDesktopClaims({ store, publications, queue, video, takePla
   ): StoredPublication {
     const channels = { ...publication.channels }
     for (const channel of resumed) {
+      const state = channels[channel] as ChannelState
+      const { status, phase, error, cancelled } = state
       channels[channel] = {
-        ...channels[channel],
+        ...state,
         status: 'ready',
         phase: undefined,
         error: null,
         cancelled: undefined,
+        stoppedAs: { status, phase, error, cancelled },
       }
     }
     const nativeOptions = publication.nativeOptions && {
@@ -243,6 +246,29 @@ export function createDesktopClaims({ store, publications, queue, video, takePla
       resumedHash: null,
       resumeChannels: resumed,
     }
+  }
+
+  /** Whoever let it go on, and thought better of it before anything began, finds it as it had stopped. */
+  function callOff(id: string, input: JsonRecord): PublicPublication {
+    const publication = publications.findOwn(id, input.workspaceId)
+    if (!publication) throw new AppError('Veröffentlichung nicht gefunden.')
+    if (publication.status !== 'ready' || !publication.resumeImmutable) return publicView(publication)
+    const channels = { ...publication.channels }
+    for (const channel of claimedChannels(publication)) {
+      const state = channels[channel]
+      if (state) channels[channel] = { ...state, ...state.stoppedAs }
+    }
+    const stopped = stoppedStatus(channels)
+    const saved: StoredPublication = {
+      ...publication,
+      channels,
+      status: stopped,
+      retryablePreUpload: isRetryable(stopped, channels),
+      reviewToken: null,
+      resumeImmutable: null,
+      resumeChannels: null,
+    }
+    return publicView(publications.save(saved))
   }
 
   /** A post that had stopped, with all that it has yet to send; other posts have taken the rest. */
@@ -331,7 +357,7 @@ export function createDesktopClaims({ store, publications, queue, video, takePla
     return publicView(stopped)
   }
 
-  return { desktopStart, desktopResume, openedJustNow, begun, reopen, holdBack, abandonDesktop }
+  return { desktopStart, desktopResume, openedJustNow, begun, callOff, reopen, holdBack, abandonDesktop }
 }
 
 /** No send takes longer. Without this, a crash of the desktop program would leave the person nothing to do. */

@@ -140,6 +140,7 @@ export function createPublicationRoutes({
       },
     },
     'desktop-resume': { run: (id, input) => withShort(publisher.desktopResume(id, input)) },
+    'desktop-call-off': { limit: 4096, run: publisher.callOff },
     'desktop-abandon': { limit: 4096, run: publisher.abandonDesktop },
     'report-deleted': {
       run(id, input) {

@@ -6,7 +6,7 @@ import type { SlideshowChannelId } from '../../src/models/publishing/channel-cap
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
 import type { DesktopClaim, PhotoManifest } from '../../src/models/publishing/desktop-run.ts'
 import type { ListedPublication } from '../../src/models/publishing/listed-publication.ts'
-import { postState, postSteps } from '../../src/models/publishing/post-steps.ts'
+import { channelSteps, postState, postSteps } from '../../src/models/publishing/post-steps.ts'
 import { newsUntil } from '../../src/models/publishing/publication-evidence.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import {
@@ -467,9 +467,19 @@ test('two windows let different channels go on: the second hears that it comes a
       confirm: 'RESUME_UNSENT_CHANNELS',
       channels: [channel],
     })
-  const first = goOn('instagram')
+  const [before] = room.publisher.history()
+  goOn('instagram')
   expect(() => goOn('tiktok')).toThrow('geht gerade auf einem anderen Kanal weiter')
-  const run = room.claim(first)
+  // Its owner thinks better of it: both stand as they had stopped.
+  const calledOff = room.publisher.callOff(stopped.id, { workspaceId: 'main' })
+  const [instagram, tiktok] = ['instagram', 'tiktok'].map((channel) => channelSteps(calledOff, channel))
+  expect(instagram).toEqual(tiktok)
+  expect(calledOff).toMatchObject({
+    status: before?.status,
+    channels: { instagram: { status: 'blocked', error: 'Nicht alle Slides.' } },
+  })
+  const run = room.claim(goOn('instagram'))
+  expect(room.publisher.callOff(stopped.id, { workspaceId: 'main' }).status).toBe('publishing')
   expect(() => goOn('tiktok')).toThrow('geht gerade auf einem anderen Kanal weiter')
   post(run, 'instagram')
   expect(goOn('tiktok')).toMatchObject({ status: 'ready', resumeChannels: ['tiktok'] })

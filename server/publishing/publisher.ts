@@ -347,7 +347,7 @@ export function createPublisher({
 
   const offered = createAdmission({ publications, video, factsOf })
   const { republish } = createRepublish(parts)
-  const { desktopStart, openedJustNow, begun, reopen, holdBack, abandonDesktop, ...claims } =
+  const { desktopStart, openedJustNow, begun, callOff, reopen, holdBack, abandonDesktop, ...claims } =
     createDesktopClaims(parts)
   const desktopResume = offered('continue', claims.desktopResume)
   const cancel = offered('cancel', (id): PublicPublication => {
@@ -384,6 +384,7 @@ export function createPublisher({
     desktopStart: offered('send', desktopStart),
     desktopResume: (id: string, input: JsonRecord) => openedJustNow(id, input) ?? desktopResume(id, input),
     begun,
+    callOff,
     holdBack,
     abandonDesktop: offered('stop', abandonDesktop),
     linkPost: offered('link', linkPost),

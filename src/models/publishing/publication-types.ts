@@ -57,6 +57,8 @@ export interface ChannelState {
   cancelled?: boolean
   reportedAt?: string
   recoveryPreviousStatus?: string
+  /** How it had stopped before its person let it go on. */
+  stoppedAs?: Pick<ChannelState, 'status' | 'phase' | 'error' | 'cancelled'>
 }
 
 export interface AccountTarget {
