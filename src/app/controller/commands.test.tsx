@@ -1955,6 +1955,25 @@ test('of two captured posts opened quickly the second shows, whichever arrives l
   expect(app.get().dialog).toMatchObject({ kind: 'post', post: { caption: 'Whole b' }, loading: false })
 })
 
+test('of two slideshows opened quickly the second shows, though the first one arrives before it', async () => {
+  for (const open of [
+    (id: string) => app.commands.openDraft(draftCard(aDraft(id, ['One']))),
+    (id: string) => app.commands.openDraftById(id),
+  ]) {
+    const [first, second] = [Promise.withResolvers<unknown>(), Promise.withResolvers<unknown>()]
+    service['drafts/d1'] = () => first.promise
+    service['drafts/d2'] = () => second.promise
+    app.commands.changePage('library')
+    app.commands.resetEditor()
+    const openings = ['d1', 'd2', 'd2'].map(open)
+    first.resolve(aDraft('d1', ['Touched']))
+    await openings[0]
+    second.resolve(aDraft('d2', ['Meant']))
+    await Promise.all(openings)
+    expect([app.get().page, titles()]).toEqual(['studio', ['Meant']])
+  }
+})
+
 test('the pictures of a post load though those of another one with its title wait for their person', async () => {
   const waiting = { id: 'a', keyword: 'My morning', status: 'paused' }
   service.jobs = ({ keyword }) =>
