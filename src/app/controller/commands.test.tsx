@@ -1933,15 +1933,35 @@ test('a damaged picture is refused, and the slide keeps the one it has', async (
   expect(app.get().draft.slides[0]?.image).toBe('/media/good.png')
 })
 
-test('whoever goes to another page while a slideshow loads stays there', async () => {
+test.each([
+  { what: 'a slideshow', path: 'drafts/d1', asks: () => app.commands.openDraftById('d1') },
+  {
+    what: 'the slideshow that they want more of',
+    path: 'drafts/d1',
+    asks: () => app.commands.makeMore({ draftId: 'd1', title: '', look: null, hookKind: null, format: null }),
+  },
+  {
+    what: 'a stopped creation',
+    path: 'public-adapt?jobId=c1',
+    asks: () => app.commands.openCreation('c1'),
+  },
+  {
+    what: 'a creation that goes on',
+    path: 'public-adapt?jobId=c1',
+    asks: () => app.commands.retryCreation('c1'),
+    sends: [{ jobId: 'c1' }],
+  },
+])('whoever goes to another page while $what loads stays there', async ({ path, asks, sends = [] }) => {
   const answer = Promise.withResolvers<unknown>()
-  service['drafts/d1'] = () => answer.promise
-  const opening = app.commands.openDraftById('d1')
-  await expect.poll(() => sent.some(({ path }) => path === 'drafts/d1')).toBe(true)
+  service[path] = () => answer.promise
+  service['public-adapt'] = ({ jobId }) => ({ job: { id: jobId, status: 'pending' } })
+  const opening = asks()
+  await expect.poll(() => sent.some((request) => request.path === path)).toBe(true)
   app.commands.changePage('plan')
-  answer.resolve(aDraft('d1', ['One']))
+  answer.resolve({ ...aDraft('d1', ['One']), job: { id: 'c1', status: 'cancelled', missingPhotos: 1 } })
   await opening
-  expect([app.get().page, titles()]).toEqual(['plan', []])
+  expect([app.get().page, titles(), app.get().error]).toEqual(['plan', [], ''])
+  expect(bodiesOf('public-adapt')).toEqual(sends)
 })
 
 test('of two captured posts opened quickly the second shows, whichever arrives last', async () => {
@@ -1953,6 +1973,25 @@ test('of two captured posts opened quickly the second shows, whichever arrives l
   first.resolve({ id: 'a', caption: 'Whole a' })
   await opening
   expect(app.get().dialog).toMatchObject({ kind: 'post', post: { caption: 'Whole b' }, loading: false })
+})
+
+test('of two slideshows opened quickly the second shows, though the first one arrives before it', async () => {
+  for (const open of [
+    (id: string) => app.commands.openDraft(draftCard(aDraft(id, ['One']))),
+    (id: string) => app.commands.openDraftById(id),
+  ]) {
+    const [first, second] = [Promise.withResolvers<unknown>(), Promise.withResolvers<unknown>()]
+    service['drafts/d1'] = () => first.promise
+    service['drafts/d2'] = () => second.promise
+    app.commands.changePage('library')
+    app.commands.resetEditor()
+    const openings = ['d1', 'd2', 'd2'].map(open)
+    first.resolve(aDraft('d1', ['Touched']))
+    await openings[0]
+    second.resolve(aDraft('d2', ['Meant']))
+    await Promise.all(openings)
+    expect([app.get().page, titles()]).toEqual(['studio', ['Meant']])
+  }
 })
 
 test('the pictures of a post load though those of another one with its title wait for their person', async () => {

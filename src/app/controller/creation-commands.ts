@@ -70,6 +70,12 @@ export function createCreationCommands(app: AppController): CreationCommands {
     }
   }
 
+  /** Answers whether its person is still where they asked. Whoever went elsewhere meanwhile stays there. */
+  function watchPage(): () => boolean {
+    const { page } = app.get()
+    return () => app.get().page === page
+  }
+
   /** Follows the first. All are asked for at once, so that a reload leaves none behind. */
   async function start(first: JsonRecord, variants: JsonRecord[] = []): Promise<void> {
     lastStart = [first, ...variants]
@@ -151,15 +157,19 @@ export function createCreationCommands(app: AppController): CreationCommands {
       creation.storyboard !== null &&
       app.workspace.id === activeWorkspaceId()
     if (!request.storyboardId || isSeen) return false
+    await startUnseen(request)
+    return true
+  }
+
+  async function startUnseen(request: JsonRecord): Promise<void> {
     try {
-      await beginCreation(request, app.workspace.id)
-      leaveToService(request)
+      const { job } = await beginCreation(request, app.workspace.id)
+      leaveToService({ ...job, ...request })
       if (app.workspace.id !== activeWorkspaceId()) rememberView(app)
       keepOpenIdea(app)
     } catch (error) {
       commands.fail(error)
     }
-    return true
   }
 
   async function startRemix(source: ReferencePost, request: JsonRecord, isRemix: boolean): Promise<void> {
@@ -248,6 +258,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
     },
 
     async makeMore(origin) {
+      const isThere = watchPage()
       // Without the slideshow, what the post tells of itself has to do.
       const draft = origin.draftId
         ? await commands.readDraft(origin.draftId).catch(() => undefined)
@@ -259,6 +270,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
               .then(({ writtenLanguage }) => writtenLanguage(draft.slides, asked))
               .catch(() => asked)
           : null
+      if (!isThere()) return
       const idea = ideaOf(draft, origin)
       // Without words of its own, it begins empty, not with an idea that was left.
       await openBrief(() => ({ topic: idea }))
@@ -280,6 +292,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
     },
 
     async retryCreation(jobId) {
+      const isThere = watchPage()
       if (jobId) await lastIsSent()
       const { job } = creationJob.getState()
       const id = jobId ?? job?.id
@@ -293,6 +306,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
       const stopped: JobAnswer = { job: { id, status: 'cancelled' } }
       const progress = isOther ? await localRequest('public-adapt', null, id).catch(() => stopped) : { job }
       if (!(await leavePartial(progress.job?.partialDraftId))) return
+      if (isOther && !isThere()) return startUnseen({ jobId: id })
       // Whatever becomes of this try, the next one is for the same, not for what was begun or followed before.
       if (isOther) creationJob.adopt(progress)
       showStudio(app, {
@@ -330,6 +344,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
     },
 
     async openCreation(jobId) {
+      const isThere = watchPage()
       const { job: followed } = creationJob.getState()
       const isFollowed = followed?.id === jobId
       // One that has ended is no longer followed: its draft may lie in the trash by now.
@@ -337,6 +352,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
         try {
           const answer = await localRequest('public-adapt', null, jobId)
           await lastIsSent()
+          if (!isThere()) return
           const { job, draft, source, remix } = answer as Partial<CreationProgress>
           const steps = job ? creationSteps(job, job.missingPhotos) : []
           // Nothing is left to decide but what becomes of the slideshow.

@@ -55,7 +55,7 @@ export function createDraftCommands(app: AppController): DraftCommands {
   const { commands } = app
   const device = deviceStorage(app.workspace.id)
   /** The slideshow that was asked for last. */
-  let wanted = {}
+  let wanted = { id: '' }
 
   function loadDraft(draft: Draft): void {
     const translation = { status: translating.has(draft.id) ? 'running' : 'idle' } as const
@@ -92,10 +92,10 @@ export function createDraftCommands(app: AppController): DraftCommands {
   }
 
   /** Answers whether its person still waits for it, and has done nothing else since. */
-  function awaitFrom(page: string): () => boolean {
+  function awaitFrom(page: string, id: string): () => boolean {
     const { editor } = app.get().draft
     const isInDialog = isModalOpen()
-    const wish = {}
+    const wish = { id }
     wanted = wish
     return () => {
       const state = app.get()
@@ -126,13 +126,14 @@ export function createDraftCommands(app: AppController): DraftCommands {
       if (isBriefStarted(open)) keepIdea(briefFields(open))
       if (!(await commands.flushOpenDraft())) return
       const { editor } = app.get().draft
-      const isAwaited = awaitFrom(page)
+      const isAwaited = awaitFrom(page, draft.id)
       const tell = (error: unknown) => void tellAndWait(error, draft.id, opening, isAwaited)
       const whole = 'slides' in draft ? draft : await commands.readDraft(draft.id).catch(tell)
       // What was typed, or answered, while it was read.
       if (hasUnsavedEdits(app.get()) && !(await commands.flushOpenDraft())) return
       // Of two slideshows opened quickly the second shows, and whoever went elsewhere meanwhile stays there.
-      if (!whole || app.get().draft.editor !== editor || app.get().page !== page) return
+      if (!whole || wanted.id !== draft.id) return
+      if (app.get().draft.editor !== editor || app.get().page !== page) return
       loadDraft(whole)
     }
     const comparison = shownComparison(app)
@@ -196,10 +197,10 @@ export function createDraftCommands(app: AppController): DraftCommands {
     async openDraftById(id, opening) {
       if (!id) return
       const { page } = app.get()
-      const isAwaited = awaitFrom(page)
+      const isAwaited = awaitFrom(page, id)
       try {
         const draft = await commands.readDraft(id)
-        if (app.get().page === page) await openDraft(draft, opening)
+        if (wanted.id === id && app.get().page === page) await openDraft(draft, opening)
       } catch (error) {
         const isGone = error instanceof AppError && error.status === 404
         if (isGone) commands.warn('Dieser Entwurf ist gerade nicht verfügbar.')
