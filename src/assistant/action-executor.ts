@@ -239,7 +239,7 @@ export async function runAgentActions(
       } else if (type === 'editor.addSlide') {
         numbered = withAddedSlide(numbered, before, openSlideKeys())
       }
-      ui.step(index, { state: isDeclined ? 'declined' : 'done', detail: done.text })
+      ui.step(index, { state: isDeclined ? 'declined' : 'done', detail: done.text, before: done.before })
       results.push({ type, ok: true, ...done })
     } catch (error) {
       const isEnded = error instanceof DOMException && error.name === 'AbortError'
@@ -952,5 +952,12 @@ async function proposeStoryboard({ args, ui }: Run): Promise<ActionDone> {
   const wanted = changes.filter(({ slide, before }) => deepEqual(now[slide - 1], before))
   if (wanted.length === 0) throw changedMeanwhile()
   const { changed } = await open.apply(wanted.map(({ before: _before, ...change }) => change))
-  return done(ui.t('{n} Slides im Storyboard geändert', { n: changed ?? wanted.length }))
+  const replaced = wanted.map(({ slide, before, ...texts }) => ({
+    slide,
+    ...Object.fromEntries(Object.entries(before).filter(([field]) => Object.hasOwn(texts, field))),
+  }))
+  return {
+    text: ui.t('{n} Slides im Storyboard geändert', { n: changed ?? wanted.length }),
+    before: JSON.stringify(replaced),
+  }
 }

@@ -16,6 +16,8 @@ export interface ActionUi {
 export interface ActionDone {
   text: string
   id?: string
+  /** For the assistant, which may be asked to take it back: what stood there, where no undo brings that back. */
+  before?: string
   /** What the next actions are meant for, where that isn't what has opened. */
   slideshow?: string
   /** Its person said no, and all is as it was. */

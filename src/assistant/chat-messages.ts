@@ -84,6 +84,8 @@ export interface RunStep {
   again?: TriedAction
   /** The automation that the action made or changed. */
   id?: string
+  /** What it replaced, for the assistant alone. */
+  before?: string
 }
 
 export type ChatMessage = { id: string } & (
@@ -234,8 +236,9 @@ export function turnMessages(
   })
 }
 
-function stepInWords({ label, state, detail, id }: RunStep): string {
-  return `${label} ${state === 'done' ? '✓' : '✗'} ${detail}${id ? ` (id ${id})` : ''}`
+function stepInWords({ label, state, detail, id, before }: RunStep): string {
+  const facts = `${id ? ` (id ${id})` : ''}${before ? ` (before: ${before})` : ''}`
+  return `${label} ${state === 'done' ? '✓' : '✗'} ${detail}${facts}`
 }
 
 function formInWords({ title, fields }: AssistantForm): string {

@@ -16,7 +16,7 @@ import { createStoryboardSurface } from '../screens/storyboard/assistant-surface
 import { createStoryboardSession, type StoryboardSession } from '../screens/storyboard/storyboard-state.ts'
 import { createEditorSurface } from '../screens/studio/assistant-surface.ts'
 import { assistantChat, offerBrands } from './assistant-chat.ts'
-import type { ChatMessage, MessageOf } from './chat-messages.ts'
+import { type ChatMessage, type MessageOf, turnMessages } from './chat-messages.ts'
 import type { ChatSession } from './chat-session.ts'
 
 // Between a question of the assistant and its answer may lie hours, in which everything can change.
@@ -370,4 +370,16 @@ test('a yes to a storyboard that was left counts once it is open again', async (
   answer(true)
   await until(() => !chat.getState().busy)
   expect(await storyboards.stored()).toContain('Neu (draft)')
+})
+
+test('the assistant learns what a storyboard said before its change, so that it can take that back', async () => {
+  wish = { type: 'storyboard.propose', args: { changes: [{ slide: 2, title: 'Neu' }] } }
+  await storyboards.open()
+  const { title } = storyboard.getState().cards[1]!
+  chat.say('Bitte')
+  await until(question)
+  answer(true)
+  await until(() => !chat.getState().busy)
+  const run = turnMessages(chat.getState().messages, (text) => text).find(({ text }) => text.includes('✓'))
+  expect(run?.text).toContain(JSON.stringify([{ slide: 2, title }]))
 })

@@ -137,7 +137,8 @@ for (const { name, schedule, yes, saves } of [
       topics: { mode: 'list', list: [], theme: '' },
     })
     const { done, consent } = run('automation.applyBestTime', { id: 'a1' }, yes)
-    expect((await done)?.text.includes('Pausiert')).toBe(yes)
+    const { text = '', before } = (await done) ?? {}
+    expect([text.includes('Pausiert'), before]).toEqual([yes, yes ? '12:00' : undefined])
     const others = schedule === shared ? ['Recipes'] : []
     expect(consent).toHaveBeenCalledWith(
       expect.objectContaining({ current: ['12:00'], times: ['18:00'], others }),

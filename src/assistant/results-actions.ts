@@ -300,7 +300,8 @@ async function applyBestTime({ args, ui }: ResultsRun): Promise<ActionDone> {
     await updateAutomation(id, withScheduleTimes(latest, times), { workspaceId })
   }
   const text = t('„{name}“ postet jetzt um {times}.', { name, times: shown })
-  return { text: text + pausedText(latest) + (await postsThatStay(latest, t)), id }
+  const news = text + pausedText(latest) + (await postsThatStay(latest, t))
+  return { text: news, id, before: present.times.join(', ') }
 }
 
 /** Carries out what has to do with results; undefined for any other action. */
