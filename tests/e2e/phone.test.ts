@@ -301,7 +301,11 @@ test('an iPhone whose system is some years old shows the start page, and words a
   const heading = phone.locator('[data-sel-id="title"]')
   await heading.tap()
   await phone.getByRole('textbox', { name: 'Heading' }).waitFor()
-  await heading.dblclick()
+  await phone.getByRole('button', { name: 'Close tools' }).tap()
+  await phone.getByRole('textbox', { name: 'Heading' }).waitFor({ state: 'detached' })
+  // The tools that a tap opens would move the slide away from under the next one.
+  const { x, y } = (await heading.boundingBox())!
+  for (let taps = 0; taps < 2; taps++) await phone.touchscreen.tap(x + 20, y + 10)
   await heading.getByRole('textbox').waitFor()
   await phone.keyboard.press('ControlOrMeta+A')
   await phone.keyboard.type('Tea for two')

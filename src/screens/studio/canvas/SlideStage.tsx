@@ -290,9 +290,9 @@ function ElementFrame({
     press.current.pointerId = -1
     if (pointerId !== event.pointerId || event.shiftKey) return
     const distance = Math.hypot(event.clientX - x, event.clientY - y)
-    // A drag or a pinch leaves the tools away. In a narrow window they move the slide: a double click would miss its text.
+    // A drag or a pinch leaves the tools away. In a narrow window they move the slide: a second press would miss its text.
     if (!state.gestureActive && distance < TAP_DISTANCE_PX) {
-      const mayFollow = isText && !isClickAgain && event.pointerType === 'mouse'
+      const mayFollow = isText && !isClickAgain
       if (mayFollow) tools.current = setTimeout(commands.showTools, DOUBLE_CLICK_MS)
       else commands.showTools()
     }
@@ -348,6 +348,8 @@ function ElementFrame({
       onDoubleClick={(event) => {
         if (!isText || isEditing) return
         event.stopPropagation()
+        // A phone's keyboard leaves no room for both.
+        clearTimeout(tools.current)
         commands.startEditing(id, { x: event.clientX, y: event.clientY })
       }}
       onFocus={() => {
