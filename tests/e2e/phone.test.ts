@@ -289,7 +289,17 @@ test('an iPhone whose system is some years old shows the start page, and words a
     }
   })
   const design = { background: '#2f6f8a', ink: '#ffffff', layout: 'centered' }
-  const slides = [{ title: 'Tea for one', body: '', design }]
+  const heart = {
+    id: 'heart',
+    type: 'icon',
+    name: 'heart',
+    color: '#ffffff',
+    x: 0.45,
+    y: 0.08,
+    width: 0.1,
+    height: 0.08,
+  }
+  const slides = [{ title: 'Tea for one', body: '', design, layers: [heart] }]
   const draft = { title: 'Tea at home', brand: 'Loma', slides }
   const { id } = (await service.request('/api/drafts', { body: draft })).body
   const { url } = await pairPhone(profile, service)
@@ -298,20 +308,24 @@ test('an iPhone whose system is some years old shows the start page, and words a
     profile,
   })
   await phone.getByRole('button', { name: 'Open draft: Tea at home' }).click()
-  const heading = phone.locator('[data-sel-id="title"]')
-  await heading.tap()
-  await phone.getByRole('textbox', { name: 'Heading' }).waitFor()
-  await phone.getByRole('button', { name: 'Close tools' }).tap()
-  await phone.getByRole('textbox', { name: 'Heading' }).waitFor({ state: 'detached' })
+  const tapTwice = async (id: string) => {
+    const { x, y, width, height } = (await phone.locator(`[data-sel-id="${id}"]`).boundingBox())!
+    const tap = () => phone.touchscreen.tap(x + width / 2, y + height / 2)
+    await Promise.all([tap(), tap()])
+  }
   // The tools that a tap opens would move the slide away from under the next one.
-  const { x, y } = (await heading.boundingBox())!
-  for (let taps = 0; taps < 2; taps++) await phone.touchscreen.tap(x + 20, y + 10)
-  await heading.getByRole('textbox').waitFor()
+  await tapTwice('title')
+  await phone.locator('[data-sel-id="title"]').getByRole('textbox').waitFor()
   await phone.keyboard.press('ControlOrMeta+A')
   await phone.keyboard.type('Tea for two')
+  // Those of a sticker do so at once. The second tap adds no text where it lands.
+  await tapTwice('heart')
+  await phone.getByRole('button', { name: 'Close tools' }).waitFor()
   await phone.getByRole('button', { name: 'Back', exact: true }).click()
   await phone.getByRole('button', { name: 'Open draft: Tea at home' }).waitFor()
-  expect((await service.request(`/api/drafts/${id}`)).body.slides[0].title).toBe('Tea for two')
+  const [slide] = (await service.request(`/api/drafts/${id}`)).body.slides
+  expect(slide.title).toBe('Tea for two')
+  expect(slide.layers).toHaveLength(1)
   expect(complaints).toEqual([])
 })
 
