@@ -318,6 +318,17 @@ test('an iPhone whose system is some years old shows the start page, and words a
   await phone.locator('[data-sel-id="title"]').getByRole('textbox').waitFor()
   await phone.keyboard.press('ControlOrMeta+A')
   await phone.keyboard.type('Tea for two')
+  // A swipe back that begins on a sticker moves it until the phone takes the finger over.
+  const screen = await phone.context().newCDPSession(phone)
+  const sticker = (await phone.locator('[data-sel-id="heart"]').boundingBox())!
+  const swipe = (type: 'touchStart' | 'touchMove' | 'touchCancel', ...shifts: number[]) =>
+    screen.send('Input.dispatchTouchEvent', {
+      type,
+      touchPoints: shifts.map((shift) => ({ x: sticker.x + 10 + shift, y: sticker.y + 10 })),
+    })
+  await swipe('touchStart', 0)
+  for (const shift of [20, 50]) await swipe('touchMove', shift)
+  await swipe('touchCancel')
   // Those of a sticker do so at once. The second tap adds no text where it lands.
   await tapTwice('heart')
   await phone.getByRole('button', { name: 'Close tools' }).waitFor()
@@ -325,7 +336,7 @@ test('an iPhone whose system is some years old shows the start page, and words a
   await phone.getByRole('button', { name: 'Open draft: Tea at home' }).waitFor()
   const [slide] = (await service.request(`/api/drafts/${id}`)).body.slides
   expect(slide.title).toBe('Tea for two')
-  expect(slide.layers).toHaveLength(1)
+  expect(slide.layers).toMatchObject([{ id: 'heart', x: 0.45, y: 0.08 }])
   expect(complaints).toEqual([])
 })
 
