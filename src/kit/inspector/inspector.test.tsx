@@ -80,7 +80,7 @@ test('Backspace after Enter takes what was typed, not the selected text of the s
   window.removeEventListener('keydown', slide)
 })
 
-test('dragging the label is one step, and Escape takes it back', async () => {
+test('dragging the label is one step, and Escape or a finger that scrolls takes it back', async () => {
   const log: string[] = []
   await render(<Opacity log={log} step={1} />)
   const label = page.getByText('Opacity').element()
@@ -97,7 +97,11 @@ test('dragging the label is one step, and Escape takes it back', async () => {
   label.dispatchEvent(new PointerEvent('pointermove', { clientX: 140, bubbles: true }))
   label.dispatchEvent(new PointerEvent('pointerup', { bubbles: true }))
   label.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true }))
+  expect(log.splice(0)).toEqual(['begin', '4', '1', 'cancel'])
+  drag(label, 6)
+  label.dispatchEvent(new PointerEvent('pointercancel', { pointerType: 'touch', bubbles: true }))
   expect(log).toEqual(['begin', '4', '1', 'cancel'])
+  expect(getComputedStyle(label).touchAction).toBe('pan-y')
   expect(document.activeElement).toBe(document.body)
   expect(document.documentElement.className).not.toContain('is-scrubbing')
 })
