@@ -289,7 +289,17 @@ test('an iPhone whose system is some years old shows the start page, and words a
     }
   })
   const design = { background: '#2f6f8a', ink: '#ffffff', layout: 'centered' }
-  const slides = [{ title: 'Tea for one', body: '', design }]
+  const heart = {
+    id: 'heart',
+    type: 'icon',
+    name: 'heart',
+    color: '#ffffff',
+    x: 0.45,
+    y: 0.08,
+    width: 0.1,
+    height: 0.08,
+  }
+  const slides = [{ title: 'Tea for one', body: '', design, layers: [heart] }]
   const draft = { title: 'Tea at home', brand: 'Loma', slides }
   const { id } = (await service.request('/api/drafts', { body: draft })).body
   const { url } = await pairPhone(profile, service)
@@ -298,16 +308,35 @@ test('an iPhone whose system is some years old shows the start page, and words a
     profile,
   })
   await phone.getByRole('button', { name: 'Open draft: Tea at home' }).click()
-  const heading = phone.locator('[data-sel-id="title"]')
-  await heading.tap()
-  await phone.getByRole('textbox', { name: 'Heading' }).waitFor()
-  await heading.dblclick()
-  await heading.getByRole('textbox').waitFor()
+  const tapTwice = async (id: string) => {
+    const { x, y, width, height } = (await phone.locator(`[data-sel-id="${id}"]`).boundingBox())!
+    const tap = () => phone.touchscreen.tap(x + width / 2, y + height / 2)
+    await Promise.all([tap(), tap()])
+  }
+  // The tools that a tap opens would move the slide away from under the next one.
+  await tapTwice('title')
+  await phone.locator('[data-sel-id="title"]').getByRole('textbox').waitFor()
   await phone.keyboard.press('ControlOrMeta+A')
   await phone.keyboard.type('Tea for two')
+  // A swipe back that begins on a sticker moves it until the phone takes the finger over.
+  const screen = await phone.context().newCDPSession(phone)
+  const sticker = (await phone.locator('[data-sel-id="heart"]').boundingBox())!
+  const swipe = (type: 'touchStart' | 'touchMove' | 'touchCancel', ...shifts: number[]) =>
+    screen.send('Input.dispatchTouchEvent', {
+      type,
+      touchPoints: shifts.map((shift) => ({ x: sticker.x + 10 + shift, y: sticker.y + 10 })),
+    })
+  await swipe('touchStart', 0)
+  for (const shift of [20, 50]) await swipe('touchMove', shift)
+  await swipe('touchCancel')
+  // Those of a sticker do so at once. The second tap adds no text where it lands.
+  await tapTwice('heart')
+  await phone.getByRole('button', { name: 'Close tools' }).waitFor()
   await phone.getByRole('button', { name: 'Back', exact: true }).click()
   await phone.getByRole('button', { name: 'Open draft: Tea at home' }).waitFor()
-  expect((await service.request(`/api/drafts/${id}`)).body.slides[0].title).toBe('Tea for two')
+  const [slide] = (await service.request(`/api/drafts/${id}`)).body.slides
+  expect(slide.title).toBe('Tea for two')
+  expect(slide.layers).toMatchObject([{ id: 'heart', x: 0.45, y: 0.08 }])
   expect(complaints).toEqual([])
 })
 

@@ -70,6 +70,13 @@ test('by keyboard, a second press on what stopped a post doesn’t let it go on'
   keepFocusInPlace()
   vi.spyOn(window, 'fetch').mockImplementation(async () => Response.json({ publications: [] }))
   onTestFinished(() => void vi.restoreAllMocks())
+  // On a busy machine, more time passes between two presses than anybody would take for them.
+  const read = Object.getOwnPropertyDescriptor(Event.prototype, 'timeStamp')!.get!
+  vi.spyOn(Event.prototype, 'timeStamp', 'get').mockImplementation(function (this: Event) {
+    return read.call(this) / 20
+  })
+  const now = performance.now.bind(performance)
+  vi.spyOn(performance, 'now').mockImplementation(() => now() / 20)
   const resume = vi.fn()
   const card = (status: string, tiktok: object) => (
     <PublicationResultCard

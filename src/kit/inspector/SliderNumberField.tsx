@@ -1,5 +1,13 @@
 import './SliderNumberField.css'
-import { type CSSProperties, type JSX, type ReactNode, useEffect, useEffectEvent, useRef } from 'react'
+import {
+  type CSSProperties,
+  type JSX,
+  type PointerEvent,
+  type ReactNode,
+  useEffect,
+  useEffectEvent,
+  useRef,
+} from 'react'
 import { clamp } from '../../models/core/numbers.ts'
 import { InspectorRow } from './InspectorRow.tsx'
 import { type NumberFieldProps, ScrubNumberField } from './ScrubNumberField.tsx'
@@ -12,12 +20,29 @@ export function SliderNumberField(props: RangeProps): JSX.Element {
   const shown = typeof value === 'number' && Number.isFinite(value) ? value * scale : min
   const filled = max > min ? clamp((shown - min) / (max - min), 0, 1) : 0
   const dragging = useRef(false)
+  /** What a finger has set by coming down. Until it slides or lifts, it may as well scroll the page. */
+  const landing = useRef<{ value?: number } | null>(null)
 
-  const begin = () => {
+  const begin = ({ pointerType }: PointerEvent) => {
+    landing.current = pointerType === 'touch' ? {} : null
     if (!dragging.current) gesture?.begin()
     dragging.current = true
   }
+  const changed = (value: number) => {
+    if (landing.current && landing.current.value === undefined) {
+      landing.current.value = value
+      return
+    }
+    landing.current = null
+    onChange(value)
+  }
+  const lifted = () => {
+    const value = landing.current?.value
+    if (value !== undefined) onChange(value)
+    end()
+  }
   const end = () => {
+    landing.current = null
     if (dragging.current) gesture?.end()
     dragging.current = false
   }
@@ -36,9 +61,9 @@ export function SliderNumberField(props: RangeProps): JSX.Element {
         step={step}
         disabled={disabled}
         value={shown}
-        onChange={(event) => onChange(event.target.valueAsNumber / scale)}
+        onChange={(event) => changed(event.target.valueAsNumber / scale)}
         onPointerDown={begin}
-        onPointerUp={end}
+        onPointerUp={lifted}
         onPointerCancel={end}
         onLostPointerCapture={end}
         onBlur={end}

@@ -6,6 +6,7 @@ import { render } from 'vitest-browser-react'
 import { Button } from '../Button.tsx'
 import { CollapsibleSection } from './CollapsibleSection.tsx'
 import { ScrubNumberField } from './ScrubNumberField.tsx'
+import { SliderNumberField } from './SliderNumberField.tsx'
 import { SwatchColorField } from './SwatchColorField.tsx'
 import { SwitchRow } from './SwitchRow.tsx'
 
@@ -35,6 +36,15 @@ function Opacity({ log, step = 0.05 }: { log: string[]; step?: number }) {
       {...stepLog(log)}
     />
   )
+}
+
+function Darkness({ log }: { log: string[] }) {
+  const [value, setValue] = useState(90)
+  const change = (next: number) => {
+    log.push(String(next))
+    setValue(next)
+  }
+  return <SliderNumberField ariaLabel="Darkness" value={value} min={0} max={100} onChange={change} />
 }
 
 const field = () => page.getByRole('textbox')
@@ -80,13 +90,18 @@ test('Backspace after Enter takes what was typed, not the selected text of the s
   window.removeEventListener('keydown', slide)
 })
 
-test('dragging the label is one step, and Escape takes it back', async () => {
+test('dragging the label is one step, and Escape or a finger that scrolls takes it back', async () => {
   const log: string[] = []
   await render(<Opacity log={log} step={1} />)
   const label = page.getByText('Opacity').element()
   drag(label, 1)
   label.dispatchEvent(new PointerEvent('pointerup', { bubbles: true }))
   expect(log).toEqual([])
+
+  drag(label, 6)
+  label.dispatchEvent(new PointerEvent('pointercancel', { pointerType: 'touch', bubbles: true }))
+  expect(log.splice(0)).toEqual(['begin', '4', '1.2', 'cancel'])
+  expect(getComputedStyle(label).touchAction).toBe('pan-y')
 
   drag(label, 4, 8, 0)
   label.dispatchEvent(new PointerEvent('pointerup', { bubbles: true }))
@@ -97,9 +112,29 @@ test('dragging the label is one step, and Escape takes it back', async () => {
   label.dispatchEvent(new PointerEvent('pointermove', { clientX: 140, bubbles: true }))
   label.dispatchEvent(new PointerEvent('pointerup', { bubbles: true }))
   label.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true }))
-  expect(log).toEqual(['begin', '4', '1', 'cancel'])
+  expect(log).toEqual(['begin', '4', '1.2', 'cancel'])
   expect(document.activeElement).toBe(document.body)
   expect(document.documentElement.className).not.toContain('is-scrubbing')
+})
+
+test('a finger that scrolls from a slider leaves it as it was, and one that lifts sets it', async () => {
+  const log: string[] = []
+  await render(<Darkness log={log} />)
+  const slider = page.getByRole('slider')
+  const finger = (type: string) =>
+    slider.element().dispatchEvent(new PointerEvent(type, { pointerType: 'touch', bubbles: true }))
+  finger('pointerdown')
+  await slider.fill('30')
+  finger('pointercancel')
+  expect(log).toEqual([])
+  finger('pointerdown')
+  await slider.fill('30')
+  finger('pointerup')
+  expect(log).toEqual(['30'])
+  // One that slides is followed.
+  finger('pointerdown')
+  for (const value of ['40', '50', '60']) await slider.fill(value)
+  expect(log).toEqual(['30', '50', '60'])
 })
 
 test('a colour is typed in short or refused', async () => {

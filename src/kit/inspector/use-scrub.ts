@@ -7,6 +7,8 @@ const pxPerStep = 2
 
 interface Scrub {
   startX: number
+  before: number
+  /** The same, on a whole step. */
   startValue: number
   lastValue: number
   moved: boolean
@@ -49,15 +51,20 @@ export function useScrub({
     swallowNextClick()
   }
 
-  const keyPressed = useEffectEvent((event: KeyboardEvent) => {
-    if (event.key !== 'Escape' || !scrub.current?.moved) return
-    event.preventDefault()
-    event.stopPropagation()
-    report(scrub.current.startValue)
+  const takeBack = () => {
+    if (!scrub.current?.moved || scrub.current.cancelled) return
+    report(scrub.current.before)
     scrub.current.cancelled = true
     stop()
     if (gesture?.cancel) gesture.cancel()
     else gesture?.end()
+  }
+
+  const keyPressed = useEffectEvent((event: KeyboardEvent) => {
+    if (event.key !== 'Escape' || !scrub.current?.moved) return
+    event.preventDefault()
+    event.stopPropagation()
+    takeBack()
   })
   const removed = useEffectEvent(letGo)
   useEffect(() => {
@@ -76,11 +83,11 @@ export function useScrub({
       } catch {
         // The scrub then works as long as the pointer stays near.
       }
-      const startValue = roundToStep(value, range.step)
       scrub.current = {
         startX: event.clientX,
-        startValue,
-        lastValue: startValue,
+        before: value,
+        startValue: roundToStep(value, range.step),
+        lastValue: value,
         moved: false,
         cancelled: false,
       }
@@ -100,7 +107,11 @@ export function useScrub({
       report(fitToRange(current.startValue + steps * range.step, range))
     },
     onPointerUp: letGo,
-    onPointerCancel: letGo,
+    onPointerCancel(event: PointerEvent) {
+      // The finger scrolls the page.
+      if (event.pointerType === 'touch') takeBack()
+      letGo()
+    },
     onLostPointerCapture: letGo,
   }
 }

@@ -256,6 +256,9 @@ function ElementFrame({
   const label = t(elementLabel(box))
   const isText = box.type === 'text'
 
+  // Whoever has gone on to something else needs no tools for it.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each selection has its own
+  useEffect(() => () => clearTimeout(tools.current), [isSelected])
   useEffect(() => {
     if (!isEditing) return
     const pressedElsewhere = (event: Event) => {
@@ -290,11 +293,10 @@ function ElementFrame({
     press.current.pointerId = -1
     if (pointerId !== event.pointerId || event.shiftKey) return
     const distance = Math.hypot(event.clientX - x, event.clientY - y)
-    // A drag or a pinch leaves the tools away. In a narrow window they move the slide: a double click would miss its text.
+    // A drag or a pinch leaves the tools away. In a narrow window they move the slide: a second press would land beside it.
     if (!state.gestureActive && distance < TAP_DISTANCE_PX) {
-      const mayFollow = isText && !isClickAgain && event.pointerType === 'mouse'
-      if (mayFollow) tools.current = setTimeout(commands.showTools, DOUBLE_CLICK_MS)
-      else commands.showTools()
+      if (isClickAgain) commands.showTools()
+      else tools.current = setTimeout(commands.showTools, DOUBLE_CLICK_MS)
     }
     if (!isClickAgain || distance >= CLICK_DISTANCE_PX) return
     commands.startEditing(id, { x: event.clientX, y: event.clientY })
@@ -348,6 +350,8 @@ function ElementFrame({
       onDoubleClick={(event) => {
         if (!isText || isEditing) return
         event.stopPropagation()
+        // A phone's keyboard leaves no room for both.
+        clearTimeout(tools.current)
         commands.startEditing(id, { x: event.clientX, y: event.clientY })
       }}
       onFocus={() => {

@@ -98,19 +98,27 @@ export function useElementGestures(editor: Editor, stage: RefObject<HTMLElement 
     })
     commands.gesture.end()
   })
-  const pressedElsewhere = useEffectEvent((event: globalThis.PointerEvent) => {
+  const drop = () => {
     const current = drag.current
-    if (!current || event.pointerId === current.pointerId) return
+    if (!current) return
     drag.current = null
     cancelAnimationFrame(current.frame)
     setLive(null)
     if (current.started) commands.update({ gestureActive: false })
+  }
+  const pressedElsewhere = useEffectEvent((event: globalThis.PointerEvent) => {
+    if (event.pointerId !== drag.current?.pointerId) drop()
+  })
+  const cancelled = useEffectEvent((event: globalThis.PointerEvent) => {
+    // The phone has taken the finger over, as for its own way back. A mouse has only lost its release.
+    if (event.pointerType !== 'touch') ended(event)
+    else if (event.pointerId === drag.current?.pointerId) drop()
   })
   useLayoutEffect(() => {
     const listeners: [string, (event: globalThis.PointerEvent) => void][] = [
       ['pointermove', moved],
       ['pointerup', ended],
-      ['pointercancel', ended],
+      ['pointercancel', cancelled],
     ]
     for (const [type, listener] of listeners) window.addEventListener(type, listener as EventListener)
     // Elements keep a press to themselves.
