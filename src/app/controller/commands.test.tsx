@@ -1946,6 +1946,16 @@ test.each([
     asks: () => app.commands.openCreation('c1'),
   },
   {
+    what: 'a storyboard with the post that it follows',
+    path: 'posts/a',
+    asks: () =>
+      app.commands.resumeStoryboard({
+        id: 's1',
+        kind: 'remix',
+        brief: { sourceId: 'a' },
+      } as PublicStoryboard),
+  },
+  {
     what: 'a creation that goes on',
     path: 'public-adapt?jobId=c1',
     asks: () => app.commands.retryCreation('c1'),

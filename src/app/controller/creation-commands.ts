@@ -33,7 +33,7 @@ import type { AppController, CreationCommands } from './app-types.ts'
 import { draftBrand } from './brand-facts.ts'
 import { buildBody, creationBody } from './creation-requests.ts'
 import { rememberView } from './navigation-commands.ts'
-import { isCreationWatched, showStudio } from './studio-view.ts'
+import { isCreationWatched, showStudio, watchPage } from './studio-view.ts'
 
 const TEXTS_FOLLOW = 'Texte für diese Slideshow entstehen gerade. Versuche es danach noch einmal.'
 const VARIANTS_QUEUED = '{count} weitere Varianten entstehen und landen unter Entwürfe.'
@@ -68,12 +68,6 @@ export function createCreationCommands(app: AppController): CreationCommands {
       await promise
       end()
     }
-  }
-
-  /** Answers whether its person is still where they asked. Whoever went elsewhere meanwhile stays there. */
-  function watchPage(): () => boolean {
-    const { page } = app.get()
-    return () => app.get().page === page
   }
 
   /** Follows the first. All are asked for at once, so that a reload leaves none behind. */
@@ -258,7 +252,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
     },
 
     async makeMore(origin) {
-      const isThere = watchPage()
+      const isThere = watchPage(app)
       // Without the slideshow, what the post tells of itself has to do.
       const draft = origin.draftId
         ? await commands.readDraft(origin.draftId).catch(() => undefined)
@@ -292,7 +286,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
     },
 
     async retryCreation(jobId) {
-      const isThere = watchPage()
+      const isThere = watchPage(app)
       if (jobId) await lastIsSent()
       const { job } = creationJob.getState()
       const id = jobId ?? job?.id
@@ -344,7 +338,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
     },
 
     async openCreation(jobId) {
-      const isThere = watchPage()
+      const isThere = watchPage(app)
       const { job: followed } = creationJob.getState()
       const isFollowed = followed?.id === jobId
       // One that has ended is no longer followed: its draft may lie in the trash by now.

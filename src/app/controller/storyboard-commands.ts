@@ -28,7 +28,7 @@ import { briefFields, isBriefStarted } from '../open-draft/open-draft.ts'
 import { aiIsReady } from './ai-readiness.ts'
 import type { AppController, StoryboardCommands, StoryboardScreen } from './app-types.ts'
 import { brandFacts, draftBrand } from './brand-facts.ts'
-import { showStudio } from './studio-view.ts'
+import { showStudio, watchPage } from './studio-view.ts'
 
 const LOOK_LIMIT_MS = 3000
 
@@ -48,10 +48,13 @@ export function createStoryboardCommands(app: AppController): StoryboardCommands
       if (!isPlanned(wish, workspaceId)) joinPlan(wish, workspaceId, { takesUp: true }).catch(() => {})
       // Elsewhere, its person is led back to it.
       if (app.get().page !== 'studio') return
+      const isThere = watchPage(app)
       const earlier = replaces && (await readStoryboard(replaces, { workspaceId }).catch(() => null))
+      if (!isThere()) return
       if (earlier) return commands.resumeStoryboard(earlier)
       const screen = { ...wish, ...wish.opened }
       const source = wish.kind === 'remix' ? await storyboardSource(app, screen) : null
+      if (!isThere()) return
       openStoryboard({ ...screen, record: null, source: source && withPreview(source) })
     },
 
@@ -81,8 +84,10 @@ export function createStoryboardCommands(app: AppController): StoryboardCommands
     },
 
     async resumeStoryboard(storyboard) {
-      takeWritten(storyboard.id)
+      const isThere = watchPage(app)
       const source = storyboard.kind === 'remix' ? await storyboardSource(app, storyboard) : null
+      if (!isThere()) return
+      takeWritten(storyboard.id)
       openStoryboard({
         kind: storyboard.kind,
         record: storyboard,

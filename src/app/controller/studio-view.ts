@@ -38,3 +38,9 @@ export function showStudio(app: AppController, change: Partial<CreationState>): 
   app.update(({ creation }) => ({ creation: { ...creation, ...change } }))
   app.commands.changePage('studio', { keepEditor: true })
 }
+
+/** Answers whether its person is still where they asked. Whoever went elsewhere meanwhile stays there. */
+export function watchPage(app: AppController): () => boolean {
+  const { page } = app.get()
+  return () => app.get().page === page
+}
