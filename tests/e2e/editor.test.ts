@@ -247,7 +247,8 @@ test('a day of designing with the mouse, undone and redone to the same pixels', 
   // A sticker, turned in steps.
   await page.keyboard.press('Escape')
   await page.getByRole('group', { name: 'Editing tools' }).getByRole('button', { name: 'Sticker' }).click()
-  await page.getByRole('button', { name: 'Insert Heart' }).first().click()
+  // Many people click everything twice.
+  await page.getByRole('button', { name: 'Insert Heart' }).first().dblclick()
   const heart = page.locator('[data-type="icon"]')
   const handle = page.getByRole('button', { name: 'Rotate Icon' })
   const [around, from] = [await cornerOf(heart), await cornerOf(handle)]
