@@ -4,6 +4,7 @@ import { useLocale } from '../clients/LocaleProvider.tsx'
 import { Button } from './Button.tsx'
 import { focusQuietly } from './floating/focus.ts'
 import { isFocusFree } from './floating/lost-focus.ts'
+import { isUnseen } from './second-press.ts'
 
 /** Asks once more where the dangerous button stood. Escape takes the question back, not the dialog around it. */
 export function InPlaceQuestion({
@@ -47,7 +48,7 @@ export function InPlaceQuestion({
       <Button size={size} disabled={busy} onClick={onCancel}>
         {t('Abbrechen')}
       </Button>
-      <Button size={size} look="danger-filled" busy={busy} onClick={onConfirm}>
+      <Button size={size} look="danger-filled" busy={busy} onClick={() => isUnseen() || onConfirm()}>
         {confirmLabel}
       </Button>
     </fieldset>

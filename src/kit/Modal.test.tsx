@@ -153,6 +153,34 @@ test('a second press on a button closes no dialog that has become smaller with t
   expect(close).not.toHaveBeenCalled()
 })
 
+const all = { position: 'fixed', inset: 0 } as const
+
+function Templates({ onChoose }: { onChoose: () => void }) {
+  const [open, setOpen] = useState(false)
+  return (
+    <>
+      <Button style={all} onClick={() => setOpen(true)}>
+        Templates
+      </Button>
+      {open && (
+        <Modal title="Templates" onClose={() => {}}>
+          <Button style={all} onClick={onChoose}>
+            Meal prep
+          </Button>
+        </Modal>
+      )}
+    </>
+  )
+}
+
+test('a second press on what opens a dialog chooses nothing in it', async () => {
+  const choose = vi.fn()
+  await render(<Templates onChoose={choose} />)
+  await page.getByRole('button', { name: 'Templates' }).click()
+  await page.getByRole('button', { name: 'Meal prep' }).click()
+  expect(choose).not.toHaveBeenCalled()
+})
+
 test('the question whether typed text may go ends when there is none any more', async () => {
   const closed = vi.fn()
   const show = (dirty: boolean, saved = false) => (
@@ -241,6 +269,23 @@ test('a question in place begins at its no, and Escape takes back nothing else',
   await userEvent.keyboard('{Escape}')
   await expect.element(remove).toHaveFocus()
   expect(close).not.toHaveBeenCalled()
+})
+
+function Photos({ onRemove }: { onRemove: () => void }) {
+  const [asks, setAsks] = useState(false)
+  if (!asks) return <Button onClick={() => setAsks(true)}>Delete this collection and its photos</Button>
+  return <InPlaceQuestion confirmLabel="Delete all" onConfirm={onRemove} onCancel={() => setAsks(false)} />
+}
+
+test('a question that comes up under the pointer is answered by nobody who has yet to see it', async () => {
+  const remove = vi.fn()
+  await render(<Photos onRemove={remove} />)
+  const opener = page.getByRole('button', { name: 'Delete this collection and its photos' })
+  const { x } = opener.element().getBoundingClientRect()
+  await opener.click({ position: { x: 130, y: 10 } })
+  const confirm = page.getByRole('button', { name: 'Delete all' })
+  await confirm.click({ position: { x: x + 130 - confirm.element().getBoundingClientRect().x, y: 10 } })
+  expect(remove).not.toHaveBeenCalled()
 })
 
 test('in a small window, the keys that can be pressed are scrolled by keyboard', async () => {

@@ -19,7 +19,7 @@ import { IconButton } from './IconButton.tsx'
 import { captureGhost } from './modal-ghost.ts'
 import { enterModalStack, isTopModal, noteDirtyDialog } from './modal-stack.ts'
 import { isUnseen } from './second-press.ts'
-import { pressCount } from './stray-presses.ts'
+import { pressCount, presses } from './stray-presses.ts'
 import { noticeButtons, ToastAnnouncer } from './toasts.tsx'
 
 /** These use Escape themselves. */
@@ -86,6 +86,8 @@ export function Modal(props: ModalProps): JSX.Element | null {
 
   return host && createPortal(<Dialog {...props} host={host} leave={leave} />, host)
 }
+
+const NEW_MS = 1500
 
 function Dialog({
   host,
@@ -199,6 +201,18 @@ function Dialog({
     if (guarding && guard.current) focusInitial(guard.current)
   }, [guarding])
 
+  const changedAt = useRef(0)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the question comes up, and goes
+  useLayoutEffect(() => {
+    changedAt.current = performance.now()
+  }, [guarding])
+  /** Whoever presses again on what opened the dialog, or its question, has yet to see what lies there now. */
+  const ignoreUnseen = (event: MouseEvent) => {
+    const isNew = event.detail > 0 && performance.now() - changedAt.current < NEW_MS
+    if (!isNew || !presses[0]?.control || !isUnseen()) return
+    event.preventDefault()
+    event.stopPropagation()
+  }
   const shadePressed = (event: MouseEvent) => {
     if (event.target !== event.currentTarget) return
     // The press must not move the focus out of the dialog.
@@ -218,6 +232,7 @@ function Dialog({
         aria-labelledby={titleId}
         aria-describedby={summaryId}
         tabIndex={-1}
+        onClickCapture={ignoreUnseen}
       >
         <header className="modal-head" inert={guarding}>
           <div className="modal-titles">

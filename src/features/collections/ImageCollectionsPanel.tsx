@@ -1,5 +1,5 @@
 import './collections.css'
-import { type JSX, type SubmitEvent, useState } from 'react'
+import { type JSX, type SubmitEvent, useEffect, useRef, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { mayAsk } from '../../clients/may-ask.ts'
 import { Button } from '../../kit/Button.tsx'
@@ -49,6 +49,7 @@ export function ImageCollectionsPanel({
     <div className="collections">
       {naming && (
         <NewCollection
+          request={createRequest}
           onClose={() => setNaming(false)}
           onCreated={async (id) => {
             setNaming(false)
@@ -120,9 +121,11 @@ export function ImageCollectionsPanel({
 }
 
 function NewCollection({
+  request,
   onClose,
   onCreated,
 }: {
+  request: number
   onClose: () => void
   onCreated: (id: string) => void | Promise<void>
 }): JSX.Element {
@@ -130,6 +133,10 @@ function NewCollection({
   const [name, setName] = useState('')
   const [busy, setBusy] = useState(false)
   const [problem, setProblem] = useState('')
+  const field = useRef<HTMLInputElement>(null)
+  // The second click of a double click takes the cursor away.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each click leads back to the name
+  useEffect(() => field.current?.focus(), [request])
   const create = async (event: SubmitEvent) => {
     event.preventDefault()
     if (!name.trim() || busy) return
@@ -149,7 +156,7 @@ function NewCollection({
         label={t('Name der Sammlung')}
         labelHidden
         placeholder={t('Name der Sammlung')}
-        autoFocus
+        ref={field}
         maxLength={80}
         value={name}
         error={problem && t(problem)}

@@ -50,3 +50,5 @@ export function claimExclusive(close: () => void): () => void {
     if (closeExclusive === close) closeExclusive = null
   }
 }
+
+export const isMenuOpen = (): boolean => closeExclusive !== null

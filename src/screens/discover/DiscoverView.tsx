@@ -11,6 +11,7 @@ import { Icon } from '../../kit/Icon.tsx'
 import { MenuButton } from '../../kit/menus.tsx'
 import { PageHead } from '../../kit/PageHead.tsx'
 import { SearchField } from '../../kit/SearchField.tsx'
+import { isUnseen } from '../../kit/second-press.ts'
 import { relatedTopics } from '../../models/research/query-plans.ts'
 import { QuickStartRow } from './controls/QuickStartRow.tsx'
 import { SearchTabsRow } from './controls/SearchTabsRow.tsx'
@@ -211,6 +212,8 @@ function QuickStart({ keyword, page, research, found, searches }: QuickStartProp
       disabled={task.active || task.submitting}
       onPick={({ kind, id, query }) => {
         if (kind === 'preset') return searches.load(id)
+        // The next topic moves up into the place of the one that was picked.
+        if (isUnseen()) return
         searches.clearStatus()
         research.apply(query, query)
       }}

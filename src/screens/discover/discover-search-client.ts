@@ -2,6 +2,7 @@ import { startTransition, useEffect, useEffectEvent, useRef, useState } from 're
 import { subscribeChanges } from '../../clients/live-events.ts'
 import { whenCalm } from '../../clients/when-idle.ts'
 import { activeWorkspaceId, workspaceFetch } from '../../clients/workspace-scope.ts'
+import { untilHandRests, watchHand } from '../../kit/resting-hand.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { deepEqual } from '../../models/core/deep-values.ts'
 import { isRecord, listOf } from '../../models/core/json.ts'
@@ -65,7 +66,9 @@ export function useDiscoverySearch(
   const [reloads, setReloads] = useState(0)
   const lastIdentity = useRef('')
   const lastList = useRef('')
+  const lastQuery = useRef('')
 
+  useEffect(watchHand, [])
   const hasFailed = useEffectEvent(() => error !== '')
   useEffect(() => {
     let pending = 0
@@ -96,9 +99,13 @@ export function useDiscoverySearch(
     const list = discoveryQueryString({ ...params, pageSize: null })
     const isMore = list === lastList.current
     lastList.current = list
+    // Nobody has asked for anything new: a search that runs finds more every second.
+    const isNews = query === lastQuery.current && result !== null
+    lastQuery.current = query
     try {
       const data = await loadAnswer(params, { cache, signal, isMore })
       if (isMore) await new Promise<void>(whenCalm)
+      if (isNews) await untilHandRests(signal)
       if (signal.aborted) return
       // Many cards are drawn in slices, between which the page goes on scrolling.
       startTransition(() => {
