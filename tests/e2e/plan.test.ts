@@ -297,14 +297,20 @@ test('whoever presses twice sends one missed post, not the next in its place, to
   await expect.poll(() => rows.count()).toBe(2)
   const left = await rows.last().locator('.plan-title').innerText()
   const place = (await rows.first().getByRole('button', { name: 'Send now' }).boundingBox())!
-  await page.evaluate(slowClock, 50)
   const press = async (clickCount: number) => {
     await page.mouse.move(place.x + 9, place.y + 9)
     await page.mouse.down({ clickCount })
     await page.mouse.up({ clickCount })
   }
+  // However long the service takes, the next one has only just come there.
+  const { promise: isTaken, resolve: take } = Promise.withResolvers<void>()
+  await page.route('**/api/schedule/jobs/*/confirm', (route) => isTaken.then(() => route.continue()))
   await press(1)
+  await page.waitForTimeout(1600)
+  await page.evaluate(slowClock, 50)
+  take()
   await expect.poll(() => rows.count()).toBe(1)
+  await expect.poll(() => rows.getByRole('button', { name: 'Send now' }).isEnabled()).toBe(true)
   await press(2)
   // Nor does whoever presses again because nothing seemed to happen.
   await press(1)
