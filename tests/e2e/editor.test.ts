@@ -995,6 +995,12 @@ test('hands meet what they aim at', async () => {
   await page.keyboard.press('Escape')
   await page.keyboard.press('Escape')
   await newText.waitFor({ state: 'detached' })
+  await page.mouse.dblclick(stage.x + 0.5 * stage.width, stage.y + 0.9 * stage.height)
+  await newText.waitFor()
+  // What goes out lacks it, too: without it, the slideshow would differ from its planned post.
+  await page.getByRole('button', { name: 'Open preview' }).click()
+  await newText.waitFor({ state: 'detached' })
+  await page.keyboard.press('Escape')
 
   // Nothing lies behind its texts, so no sticker is offered that place.
   await page.getByRole('button', { name: 'Edit slide 2' }).click()

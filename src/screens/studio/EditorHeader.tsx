@@ -44,9 +44,8 @@ export function EditorHeader(): JSX.Element {
   const points = editor.checks.status?.points.length ?? 0
   const originalUrl = typeof props.source?.url === 'string' ? props.source.url : ''
 
-  /** What goes out has the crop that the slide shows. */
-  const cropped = (act: () => void) => () => {
-    commands.keepCrop()
+  const settled = (act: () => void) => () => {
+    commands.settle()
     act()
   }
 
@@ -86,7 +85,7 @@ export function EditorHeader(): JSX.Element {
       label: t('Video erstellen'),
       hint: t('Für Shorts, Reels und X'),
       icon: Clapperboard,
-      onSelect: cropped(props.onOpenVideo),
+      onSelect: settled(props.onOpenVideo),
     },
     download,
   ]
@@ -145,7 +144,7 @@ export function EditorHeader(): JSX.Element {
           icon={Eye}
           label={t('Vorschau öffnen')}
           tipSide="bottom"
-          onClick={cropped(() => commands.update({ previewOpen: true }))}
+          onClick={settled(() => commands.update({ previewOpen: true }))}
         />
       </span>
       <MenuButton
@@ -167,7 +166,7 @@ export function EditorHeader(): JSX.Element {
         look="primary"
         disabled={props.cloud}
         title={props.cloud ? t('Öffne Radarez auf deinem Mac, um Beiträge zu planen.') : undefined}
-        onClick={cropped(() => commands.update({ publishRequest: state.publishRequest + 1 }))}
+        onClick={settled(() => commands.update({ publishRequest: state.publishRequest + 1 }))}
       >
         {t(isPhone ? 'Posten …' : 'Veröffentlichen …')}
       </Button>

@@ -66,7 +66,7 @@ function Workbench(props: StudioEditorProps): JSX.Element {
   const reviewAnew = (planned: ListedPublication) => {
     const { channels } = renewal(planned)
     if (props.videoOpen) props.onCloseVideo()
-    commands.keepCrop()
+    commands.settle()
     commands.update({
       publishRequest: state.publishRequest + 1,
       planAt: planned.scheduledAt ?? null,

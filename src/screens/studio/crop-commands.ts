@@ -38,7 +38,7 @@ function isOnlyCropped(before: EditorSnapshot, after: EditorSnapshot): boolean {
 export function createCropCommands(
   host: EditorHost,
   deck: OpenDeck,
-): Pick<EditorCommands, 'startCrop' | 'finishCrop' | 'keepCrop' | 'cancelCrop' | 'cropStart'> {
+): Pick<EditorCommands, 'startCrop' | 'finishCrop' | 'cancelCrop' | 'cropStart'> {
   const changePhoto = (patch: { [Key in keyof CropStart['photo']]: SlideDesign[Key] | null }) => {
     deck.seal()
     deck.changeSlide((slide) => withDesign(slide, patch, measureContext()))
@@ -63,7 +63,6 @@ export function createCropCommands(
       if (!imageCrop || deepEqual(imageCrop, shownCrop(deck.slide()?.design ?? {}))) return
       changePhoto({ imageCrop })
     },
-    keepCrop: deck.keepCrop,
     cancelCrop(start = host.state().cropStart) {
       host.update({ cropDraft: null })
       if (!start) return

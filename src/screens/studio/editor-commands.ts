@@ -72,6 +72,11 @@ export function createEditorCommands(host: EditorHost, deck: OpenDeck): EditorCo
       host.update({ tab: 'text', sheetOpen: true, stickerWish: { id, number } })
     },
 
+    settle() {
+      deck.keepCrop()
+      elements.dropStrayText()
+    },
+
     ...createSlideCommands(host, deck),
     ...selection,
     ...elements,

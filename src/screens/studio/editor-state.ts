@@ -121,6 +121,9 @@ export interface EditorCommands {
   /** Shows what a sticker may be replaced with. */
   chooseSticker(id: string): void
 
+  /** For whoever goes on without a word, such as to publish: an open crop stays as it shows, and no stray text does. */
+  settle(): void
+
   addText(at?: { x: number; y: number }): void
   /** Takes back a text that a double click has added, unless it is still selected, or anybody has changed it. */
   dropStrayText(selected?: readonly (string | null)[]): void
@@ -162,8 +165,6 @@ export interface EditorCommands {
 
   startCrop(): void
   finishCrop(): void
-  /** For whoever goes on without a word: what the slide shows stays. */
-  keepCrop(): void
   /** Takes back all that was done to the photo's place since then, else since the crop on the slide began. */
   cancelCrop(start?: CropStart): void
   cropStart(slide: Slide): CropStart

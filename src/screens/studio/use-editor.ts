@@ -203,14 +203,10 @@ export function useEditorOf(
 
   useEffect(() => registerAgentSurface('editor', surface), [surface])
   useEffect(() => {
-    const settle = () => {
-      commands.keepCrop()
-      commands.dropStrayText()
-    }
-    context.settle = settle
+    context.settle = commands.settle
     return () => {
       // Also for whoever leaves for another page.
-      settle()
+      commands.settle()
       context.settle = null
     }
   }, [context, commands])
@@ -221,7 +217,7 @@ export function useEditorOf(
     const wanted = 'publishDraft' in wish ? wish.publishDraft : wish.stickersFor
     if (wanted !== null && wanted !== draftId) return false
     if ('publishDraft' in wish) {
-      commands.keepCrop()
+      commands.settle()
       const { publishDraft, planAt, channels } = wish
       const wished = channels && { publishChannels: knownChannels(channels), areChannelsWished: true }
       if (channels?.some((channel) => API_CHANNELS.some((id) => id === channel))) {
