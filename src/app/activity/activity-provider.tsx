@@ -18,6 +18,7 @@ import { AppError } from '../../models/core/app-error.ts'
 import type { StatusRecord } from '../../models/status/status-types.ts'
 import { useAppState } from '../controller/app-store.ts'
 import type { AppController } from '../controller/app-types.ts'
+import { watchPage } from '../controller/studio-view.ts'
 import { FINISH_TOAST } from './activity-texts.ts'
 import { markedNotices, markNotices, unmarkNotices } from './notice-marks.ts'
 import { useActivityFeed } from './use-activity-feed.ts'
@@ -109,10 +110,9 @@ export function ActivityCenterProvider({ app, children }: ActivityCenterProvider
   }
 
   async function openDraft(draftId: string | undefined, opening?: DraftOpening): Promise<boolean> {
-    const { page } = app.get()
+    const isThere = watchPage(app)
     const draft = draftId ? await app.commands.readDraft(draftId).catch(() => null) : null
-    // Whoever went elsewhere meanwhile stays there.
-    if (app.get().page !== page) return true
+    if (!isThere()) return true
     if (!draft || draft.trashedAt) return false
     void app.commands.openDraft(draft, opening)
     return true

@@ -1972,6 +1972,17 @@ test.each([
   await opening
   expect([app.get().page, titles(), app.get().error]).toEqual(['plan', [], ''])
   expect(bodiesOf('public-adapt')).toEqual(sends)
+
+  // Another brand's page has the window by then, and the request has ended.
+  const cut = Promise.withResolvers<unknown>()
+  service[path] = () => cut.promise
+  const asked = asks()
+  await expect.poll(() => sent.filter((request) => request.path === path)).toHaveLength(2)
+  setActiveWorkspace({ id: 'sea', name: 'Sea' })
+  cut.reject(new DOMException('', 'AbortError'))
+  await asked
+  expect([location.hash, bodiesOf('public-adapt')]).toEqual(['#plan', [...sends, ...sends]])
+  setActiveWorkspace({ id: 'main', name: 'Loma' })
 })
 
 test('of two captured posts opened quickly the second shows, whichever arrives last', async () => {

@@ -63,9 +63,9 @@ export function createStoryboardCommands(app: AppController): StoryboardCommands
       const brand = brandFacts(app.get().brandForm, null, getCurrentLocale())
       const slides = Array.isArray(source.slides) ? source.slides.length : 0
       const options = { ...remix, imageDirection }
-      const { page } = app.get()
+      const isThere = watchPage(app)
       const known = await waitingPlan(app, { kind: 'remix', sourceId: String(source.id) }, options)
-      if (page !== app.get().page || app.workspace.id !== activeWorkspaceId()) return
+      if (!isThere()) return
       if (known) return commands.resumeStoryboard(known)
       openStoryboard({
         kind: 'remix',

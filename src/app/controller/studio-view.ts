@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react'
+import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import { studioScreen } from '../navigation/navigation-model.ts'
 import { useAppState } from './app-store.ts'
 import type { AppController, CreationState } from './app-types.ts'
@@ -42,5 +43,5 @@ export function showStudio(app: AppController, change: Partial<CreationState>): 
 /** Answers whether its person is still where they asked. Whoever went elsewhere meanwhile stays there. */
 export function watchPage(app: AppController): () => boolean {
   const { page } = app.get()
-  return () => app.get().page === page
+  return () => app.get().page === page && app.workspace.id === activeWorkspaceId()
 }

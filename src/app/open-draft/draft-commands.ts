@@ -22,7 +22,7 @@ import { openStoredSlides } from '../../models/slide/stored-slide.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
 import { emptyDraft } from '../controller/app-store.ts'
 import type { AppController, DraftCommands, OpenDraft } from '../controller/app-types.ts'
-import { shownComparison } from '../controller/studio-view.ts'
+import { shownComparison, watchPage } from '../controller/studio-view.ts'
 import { loadedAhead } from '../navigation/lazy-screen.ts'
 import { createDraftPositions } from '../navigation/navigation-model.ts'
 import { isInFront, leaveEditor, shownFor } from './late-answer.ts'
@@ -92,15 +92,14 @@ export function createDraftCommands(app: AppController): DraftCommands {
   }
 
   /** Answers whether its person still waits for it, and has done nothing else since. */
-  function awaitFrom(page: string, id: string): () => boolean {
+  function awaitFrom(isThere: () => boolean, id: string): () => boolean {
     const { editor } = app.get().draft
     const isInDialog = isModalOpen()
     const wish = { id }
     wanted = wish
     return () => {
-      const state = app.get()
-      const isThere = state.page === page && state.draft.editor === editor && isModalOpen() === isInDialog
-      return isThere && wanted === wish
+      const isUnchanged = app.get().draft.editor === editor && isModalOpen() === isInDialog
+      return isThere() && isUnchanged && wanted === wish
     }
   }
 
@@ -121,19 +120,20 @@ export function createDraftCommands(app: AppController): DraftCommands {
   async function openDraft(draft: DraftCard | Draft, opening: DraftOpening = {}): Promise<void> {
     const { publish = false, planAt = null, channels, stickers = false } = opening
     if (draft.trashedAt) return commands.warn(IN_TRASH)
-    const { draft: open, page } = app.get()
+    const { draft: open } = app.get()
+    const isThere = watchPage(app)
     if (open.draftId !== draft.id || open.slides.length === 0) {
       if (isBriefStarted(open)) keepIdea(briefFields(open))
       if (!(await commands.flushOpenDraft())) return
       const { editor } = app.get().draft
-      const isAwaited = awaitFrom(page, draft.id)
+      const isAwaited = awaitFrom(isThere, draft.id)
       const tell = (error: unknown) => void tellAndWait(error, draft.id, opening, isAwaited)
       const whole = 'slides' in draft ? draft : await commands.readDraft(draft.id).catch(tell)
       // What was typed, or answered, while it was read.
       if (hasUnsavedEdits(app.get()) && !(await commands.flushOpenDraft())) return
       // Of two slideshows opened quickly the second shows, and whoever went elsewhere meanwhile stays there.
       if (!whole || wanted.id !== draft.id) return
-      if (app.get().draft.editor !== editor || app.get().page !== page) return
+      if (app.get().draft.editor !== editor || !isThere()) return
       loadDraft(whole)
     }
     const comparison = shownComparison(app)
@@ -196,11 +196,11 @@ export function createDraftCommands(app: AppController): DraftCommands {
     },
     async openDraftById(id, opening) {
       if (!id) return
-      const { page } = app.get()
-      const isAwaited = awaitFrom(page, id)
+      const isThere = watchPage(app)
+      const isAwaited = awaitFrom(isThere, id)
       try {
         const draft = await commands.readDraft(id)
-        if (wanted.id === id && app.get().page === page) await openDraft(draft, opening)
+        if (wanted.id === id && isThere()) await openDraft(draft, opening)
       } catch (error) {
         const isGone = error instanceof AppError && error.status === 404
         if (isGone) commands.warn('Dieser Entwurf ist gerade nicht verfügbar.')
