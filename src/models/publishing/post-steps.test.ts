@@ -337,7 +337,12 @@ test('a post that was deleted on one channel is made anew for that one, until a 
 test('a post that TikTok took down while it reviewed it can be said to be gone, and is corrected there alone', () => {
   const url = 'https://www.tiktok.com/@my.shop/photo/7'
   const verification = { source: 'tiktok-studio-row', captionMatched: true, underReview: true, url }
-  const accepted = { status: 'pending-review', confirmation: 'verified-pending-post', contentMatched: true, url }
+  const accepted = {
+    status: 'pending-review',
+    confirmation: 'verified-pending-post',
+    contentMatched: true,
+    url,
+  }
   const postWith = (tiktok: object) =>
     aPost({ status: 'uncertain', draftId: 'd', createdAt: at, channels: { tiktok, instagram: live } })
   expect(channelSteps(postWith({ ...accepted, verification }), 'tiktok')).toContain('deleted')
