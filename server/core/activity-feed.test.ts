@@ -106,7 +106,13 @@ test('one piece of work is one ticket, and only what a person waits for is shown
   ])
   expect(items[1]).toMatchObject({ label: 'Vom Handy', title: 'Tee am Morgen' })
   expect(items[2]).toMatchObject({ title: 'Tee am Morgen', postId: 'p1' })
-  expect(items.at(-1)).toMatchObject({ title: 'Tee', unified: { state: 'uncertain' } })
+  // Its other channels have rows of the same title.
+  const unclear = {
+    state: 'uncertain',
+    detail: expect.stringContaining('{platform}'),
+    values: { platform: 'LinkedIn' },
+  }
+  expect(items.at(-1)).toMatchObject({ title: 'Tee', unified: unclear })
 })
 
 test('what a phone could not send is named by its slideshow, and forgotten once that was sent anew', () => {

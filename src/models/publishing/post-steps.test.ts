@@ -334,6 +334,23 @@ test('a post that was deleted on one channel is made anew for that one, until a 
   expect(channelsAnew(post, [next('uncertain'), post], ['tiktok', 'instagram'])).toEqual(['tiktok'])
 })
 
+test('a post that TikTok took down while it reviewed it can be said to be gone, and is corrected there alone', () => {
+  const url = 'https://www.tiktok.com/@my.shop/photo/7'
+  const verification = { source: 'tiktok-studio-row', captionMatched: true, underReview: true, url }
+  const accepted = {
+    status: 'pending-review',
+    confirmation: 'verified-pending-post',
+    contentMatched: true,
+    url,
+  }
+  const postWith = (tiktok: object) =>
+    aPost({ status: 'uncertain', draftId: 'd', createdAt: at, channels: { tiktok, instagram: live } })
+  expect(channelSteps(postWith({ ...accepted, verification }), 'tiktok')).toContain('deleted')
+  expect(channelSteps(postWith(accepted), 'tiktok')).not.toContain('deleted')
+  const gone = postWith({ ...accepted, verification, deletedAt: at })
+  expect([channelSteps(gone, 'tiktok')[0], channelsAnew(gone, [gone])]).toEqual(['found', ['tiktok']])
+})
+
 test('what goes out on time by itself never comes before a channel that may have its post already', () => {
   const channels = { tiktok: { status: 'ready' }, instagram: { status: 'uncertain' } }
   const post = aPost({ ...stopped, status: 'scheduled', channels, ...planned('scheduled') })

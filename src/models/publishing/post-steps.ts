@@ -5,6 +5,7 @@ import {
   channelsWithShort,
   hasStrongPublicationProof,
   isShortUnderWay,
+  isVerifiedPendingReview,
   mayBeOut,
 } from './publication-evidence.ts'
 import { type ChannelRowKind, projectPublicationChannel } from './publication-state.ts'
@@ -92,7 +93,7 @@ const STEPS: Readonly<Record<PostState, readonly PostStep[]>> = {
   sending: ['stop'],
   rendering: ['stop'],
   checking: ['look', 'link', 'cancel', 'again', 'trash'],
-  review: ['look', 'again', 'trash'],
+  review: ['look', 'deleted', 'again', 'trash'],
   confirmed: ['look', 'deleted', 'again', 'trash'],
   historical: ['found', 'again', 'trash'],
   inactive: ['again', 'trash'],
@@ -473,7 +474,10 @@ export function channelSteps(post: ListedPost, channel: string): readonly PostSt
     link: !isShort && !post.deletionReport && !post.trashedAt,
     'by-hand': !isShort && hasStopped(post),
     // Only what its platform has confirmed is known to be this very post.
-    deleted: !isShort && hasStrongPublicationProof(state) && post.status !== 'publishing',
+    deleted:
+      !isShort &&
+      (hasStrongPublicationProof(state) || isVerifiedPendingReview(state)) &&
+      post.status !== 'publishing',
     found: Boolean(state?.deletedAt) && !post.deletionReport,
   }
   return STEPS[stands].filter((step) => offers[step] ?? true)

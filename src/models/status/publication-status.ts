@@ -445,9 +445,11 @@ export function channelPostStatus({ status, deletionReport, channel }: ChannelPo
     return makeStatus('cancelled', { label })
   }
   if (status === 'published') return makeStatus('succeeded', { label: 'Live' })
+  const values = { platform: platformName(channel ?? '') }
   if (status === 'sending') {
-    const values = { platform: platformName(channel ?? '') }
     return makeStatus('running', { label: 'Wird gesendet', detail: 'Wird an {platform} gesendet', values })
   }
-  return status === 'uncertain' ? makeStatus('uncertain') : makeStatus('failed', { label: 'Nicht gesendet' })
+  return status === 'uncertain'
+    ? makeStatus('uncertain', { detail: '{platform} hat den Beitrag noch nicht bestätigt.', values })
+    : makeStatus('failed', { label: 'Nicht gesendet' })
 }
