@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { presenceScript } from '../../desktop/standin/presence.ts'
+import { sendRequest } from '../../src/clients/publication-recovery.ts'
 import { makePost } from '../support/make-post.ts'
 import { closeBrowser, openPage } from '../support/open-page.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
@@ -184,6 +185,17 @@ test('a stop whose answer is lost is asked for again, and nothing says that it f
   await page.route('**/api/stickers', (route) => route.fulfill(refusal), { times: 1 })
   await page.getByRole('button', { name: 'Cancel: A small boat' }).click()
   await page.getByRole('alert').filter({ hasText: 'The sticker goes on.' }).waitFor()
+  // A post that is stopped there goes out of sight, as a notice does that somebody has read.
+  const { post } = await makePost(service, 'Bread on its way')
+  const claim = { ...sendRequest(post, 'main'), publicationId: post.id }
+  await service.request(`/api/publications/${post.id}/desktop-start`, { body: claim })
+  await page.evaluate(() => {
+    const cancelPublication = async () => ({ cancelling: false, reason: 'not-running' })
+    Object.assign(window, { vazuvedDesktop: { cancelPublication } })
+  })
+  await page.getByRole('button', { name: 'Cancel: Bread on its way' }).click()
+  const stopped = page.getByRole('status').filter({ hasText: 'Stopped by you · Bread on its way' })
+  await stopped.getByRole('button', { name: 'View' }).waitFor()
   await page.getByRole('button', { name: 'Activity' }).click()
   const panel = page.getByRole('dialog', { name: 'Activity' })
   const stops = [

@@ -137,7 +137,17 @@ export function ActivityCenterProvider({ app, children }: ActivityCenterProvider
         const isFollowed = row.creationId && row.creationId === job?.id
         if (!isFollowed) await stopWork(row)
         else if (!(await creationJob.cancel())) throw new AppError(creationJob.getState().error)
-        if (row.kind === 'publication') invalidatePublicationHistory(workspace.id)
+        if (row.kind !== 'publication') return
+        invalidatePublicationHistory(workspace.id)
+        // Its ticket goes as if it had only been put away, and the feed tells nothing of posts.
+        if (!row.sending || panelOpen || isShown(app, row)) return
+        showToast({
+          id: FINISH_TOAST,
+          message: 'Von dir gestoppt',
+          name: row.title,
+          duration: 7000,
+          action: { label: 'Ansehen', onClick: () => value.open(row) },
+        })
       }),
     resume: (row) => act(row.key, () => steerSearch(row, 'resume')),
     restart(row) {
