@@ -318,6 +318,20 @@ test.each([
   expect([isSeenTo(post, [next, post]), isSettledSince(post, [next, post])]).toEqual([isSeen, false])
 })
 
+test('a Short that is refused each time it is tried asks for its owner once', () => {
+  const failed = { status: 'failed', failurePhase: 'before-upload' }
+  const fields = { ...aShort, draftId: 'd', youtube: failed }
+  const post = aPost({ ...fields, status: 'published', createdAt: at, channels: { tiktok: live } })
+  const again = aPost({
+    ...fields,
+    id: 'p2',
+    status: 'youtube-only',
+    createdAt: '2026-12-03T10:00:00Z',
+    channels: {},
+  })
+  expect([post, again].map((each) => isSeenTo(each, [again, post]))).toEqual([true, false])
+})
+
 test('a post that was deleted on one channel is made anew for that one, until a newer one may be there', () => {
   const deleted = { ...live, deletedAt: at }
   const post = aPost({

@@ -427,15 +427,16 @@ export function isSettledSince(post: ListedPost, posts: readonly ListedPost[]): 
 /** Of these, nothing can be on the platform. */
 const unsentEnds: readonly PostState[] = ['blocked', 'cancelled', 'missed']
 
-/** Whether its owner has nothing left to do about what a post left open: it has gone out since, or has its time. */
+/**
+ * Whether its owner has nothing left to do about what a post left open: it has gone out since, or has its time. One that
+ * was tried again and refused again asks for them itself.
+ */
 export function isSeenTo(post: ListedPost, posts: readonly ListedPost[]): boolean {
   const open = openChannels(post)
-  const isPlannedSince = (channel: string) =>
+  const isTriedSince = (channel: string) =>
     unsentEnds.includes(postState(post, channel)) &&
-    hasNewer(post, channel, posts, ['planned'], (other) => makesUpFor(post, other, channel))
-  return (
-    open.length > 0 && open.every((channel) => isOutSince(post, channel, posts) || isPlannedSince(channel))
-  )
+    hasNewer(post, channel, posts, ['planned', 'blocked'], (other) => makesUpFor(post, other, channel))
+  return open.length > 0 && open.every((channel) => isOutSince(post, channel, posts) || isTriedSince(channel))
 }
 
 /** Whether a post has yet to go out on a channel. */
