@@ -370,6 +370,16 @@ test('whoever comes back from an account is found signed in, however many ask', 
   }
 })
 
+test('an account that is looked at while its user comes back from another one is found signed in', async () => {
+  const inspect = vi.fn(inspectAccount).mockImplementationOnce((...page) => {
+    stack.lifecycle.hide()
+    return inspectAccount(...page)
+  })
+  openController({ inspect })
+  const { id: profileId } = await signedIn('loma')
+  expect(await accounts.inspectAccount({ profileId })).toMatchObject({ status: 'connected', handle: 'loma' })
+})
+
 test('an account whose page is left before it has shown itself answers with what is known since', async () => {
   // Only what becomes of the page ends its look.
   openController({ hydrationTimeoutMs: 60_000 })

@@ -5,7 +5,7 @@ import { isRecord, type JsonRecord, recordOf } from '../../src/models/core/json.
 import { parseWebAddress } from '../../src/models/core/web-address.ts'
 import type { AccountController } from '../parts.ts'
 import { isBlank } from '../window/addresses.ts'
-import { addressOf } from '../window/page-tools.ts'
+import { addressOf, livePage } from '../window/page-tools.ts'
 import { type Finding, NO_ANSWER } from './account-inspection.ts'
 import {
   ACCOUNT_LOGIN_URLS,
@@ -165,8 +165,11 @@ export function createAccountController(options: ControllerOptions): AccountCont
     const view = views.viewOf(profile)
     await fillView(profile, view)
     const found = await identify(profile, view)
+    // Whoever comes back from another account puts all pages away, this one, too.
+    const isAway = found.status === 'disconnected' && livePage(view) !== undefined
     // The page on which somebody has just signed in may load for a minute, and says nothing before.
-    return found.error === NO_ANSWER ? lookAnew(profile, version) : adopt(profile, found, version)
+    const saysNothing = isAway || found.error === NO_ANSWER
+    return saysNothing ? lookAnew(profile, version) : adopt(profile, found, version)
   }
 
   /** The account's own page may be days old, or hold a post that its user is working on. */

@@ -246,7 +246,13 @@ function When({ shown, operations: { busy }, publishing }: ReviewViewProps) {
     const isDue = publicationChannels(shown).some(([channel]) => postState(shown, channel) === 'planned')
     return (
       <div>
-        {isAutomatic && isDue && <p>{t('Geht automatisch raus: {when}', { when })}</p>}
+        {isAutomatic && isDue && (
+          <p>
+            {t('Geht automatisch raus: {when}', { when })}
+            {/* Whoever has just planned their first post closes the computer otherwise. */}
+            {` · ${t('Läuft, solange Radarez offen ist')}`}
+          </p>
+        )}
         {!isAutomatic && (
           <p>
             {`${t('Termin:')} ${when} (${zone}${t('). Zum Termin ist die Vorschau wieder bereit und du bestätigst den Beitrag noch einmal.')}`}
