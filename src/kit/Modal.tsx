@@ -233,6 +233,10 @@ function Dialog({
         aria-describedby={summaryId}
         tabIndex={-1}
         onClickCapture={ignoreUnseen}
+        // Who writes in it has seen it.
+        onInput={() => {
+          changedAt.current = 0
+        }}
       >
         <header className="modal-head" inert={guarding}>
           <div className="modal-titles">

@@ -133,6 +133,8 @@ test('what an automation made is looked at, described and planned on the phone',
   await button('Publish…').click()
   await expect.poll(() => description.inputValue()).toMatch(/^Smell it first/)
 
+  // Texts that come late would move what follows.
+  await phone.getByText('Written automatically').waitFor()
   // Who presses a second time after a moment meets what has come in there, and doesn't choose it.
   const consent = phone.getByRole('checkbox', { name: /^Content, rights/ })
   await consent.click({ trial: true })
