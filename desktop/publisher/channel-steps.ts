@@ -12,6 +12,7 @@ import {
   instagramReelFraming,
   readStablePhotoCount,
   verifyInstagramFrame,
+  waitForPhotos,
 } from './driver/slide-proofs.ts'
 import { clockMs, pause, until, withCancelCheck, withPolls } from './driver/steps.ts'
 import {
@@ -186,6 +187,8 @@ export async function runChannelSteps(
     await advanceInstagramComposer(driver, { timeoutMs: uploadTimeoutMs })
   } else if (isTikTok) {
     await readStablePhotoCount(driver, files.length, { timeoutMs: uploadTimeoutMs })
+    // On slow lines, thirty photos take their time.
+    await waitForPhotos(driver, 5 * uploadTimeoutMs)
   } else {
     await prepare('Instagram-Hochformat 4:5 wird geprüft')
     await instagramFraming(driver, files, { log })

@@ -10,6 +10,7 @@ import type {
   PicturedFrame,
   ReducedFrame,
 } from '../page/page-commands.ts'
+import { LABELS } from '../page/page-data.ts'
 import { type DecisionLog, FATAL_STEP, FRAME_TIMING, type FrameTiming } from '../publisher-settings.ts'
 import type { PageDriver } from './page-driver.ts'
 import { checkCancelled, clockMs, pause, until } from './steps.ts'
@@ -67,6 +68,16 @@ export async function readStablePhotoCount(
     if (FATAL_STEP.test(messageOf(cause))) throw cause
     throw new Error(photoCountSummary(last, expected), { cause })
   }
+}
+
+/** TikTok shows photos before it has them. Once it does, its form is built anew, without what was typed until then. */
+export async function waitForPhotos(driver: PageDriver, timeoutMs: number): Promise<void> {
+  await until(
+    () => driver.page('held-back', { labels: LABELS.submit.tiktok }),
+    (isUploading) => !isUploading,
+    UNCONFIRMED_COUNT,
+    timeoutMs,
+  )
 }
 
 export function photoCountSummary(last: Partial<PhotoCount> | undefined, expectedCount: number): string {
