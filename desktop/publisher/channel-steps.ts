@@ -22,6 +22,7 @@ import {
   type SubmitOutcome,
   submitAfterReadiness,
   UnclearOutcome,
+  waitForFinalControl,
 } from './guarded-submit.ts'
 import { watchLogin } from './login-watch.ts'
 import type { ApprovedFile, ApprovedReel } from './manifest-check.ts'
@@ -255,6 +256,8 @@ export async function runChannelSteps(
         timeoutMs: uploadTimeoutMs,
         requireAuthoritative: true,
       })
+      // What it has still to build anew must not lose the texts once they have been proven.
+      await waitForFinalControl({ driver, labels: LABELS.submit.tiktok })
     }
     const { handle } = await verifyIdentity(driver, inspectAccount, target)
     const shownCaption = await driver.page('field', { selector: FIELD[platform] })

@@ -23,6 +23,7 @@ const REEL = 9 / 16
 const ARROWS = ['Right chevron', 'Right Chevron', 'Chevron rechts']
 const CROP_MENU_MS = 5000
 const NEXT_WAY_MS = 1000
+const PHOTOS_POLL_MS = 500
 const UNCONFIRMED_COUNT = 'Die vollständige Slide-Anzahl ist in der Plattform-Vorschau nicht bestätigt.'
 
 export function validPhotoCount(
@@ -70,14 +71,16 @@ export async function readStablePhotoCount(
   }
 }
 
-/** TikTok shows photos before it has them. Once it does, its form is built anew, without what was typed until then. */
+/**
+ * TikTok shows photos before it has them. Once it does, its form is built anew, without what was typed until then. Only
+ * its last button tells. Should that wait for something else, nothing is lost by going on.
+ */
 export async function waitForPhotos(driver: PageDriver, timeoutMs: number): Promise<void> {
-  await until(
-    () => driver.page('held-back', { labels: LABELS.submit.tiktok }),
-    (isUploading) => !isUploading,
-    UNCONFIRMED_COUNT,
-    timeoutMs,
-  )
+  const deadline = clockMs() + timeoutMs
+  while (clockMs() < deadline && (await driver.page('held-back', { labels: LABELS.submit.tiktok }))) {
+    checkCancelled()
+    await pause(PHOTOS_POLL_MS)
+  }
 }
 
 export function photoCountSummary(last: Partial<PhotoCount> | undefined, expectedCount: number): string {

@@ -35,10 +35,12 @@ export const TITLE = [
 const accepting = (...kinds: string[]) =>
   kinds.map((kind) => `input[type="file"][accept*="${kind}" i]`).join(', ')
 
-/** Takes the files of a post. Instagram's start page has others, as for a story, so its dialog's counts. */
+/** Takes the files of a post. Instagram's start page has others, as for a story, so its dialog's comes first. */
 export function pickerFor(platform: AccountPlatform, kind: UploadKind): string {
   const pickers = kind === 'video' ? accepting('video', '.mp4') : accepting('image', '.png', '.jpg', '.jpeg')
-  return platform === 'instagram' ? `[role="dialog"] :is(${pickers})` : pickers
+  if (platform !== 'instagram') return pickers
+  const own = `[role="dialog"] :is(${pickers})`
+  return `${own}, body:not(:has(${own})) :is(${pickers})`
 }
 
 export const SOUND_SEARCH = [
