@@ -12,6 +12,7 @@ import {
   instagramReelFraming,
   readStablePhotoCount,
   verifyInstagramFrame,
+  waitForPhotos,
 } from './driver/slide-proofs.ts'
 import { clockMs, pause, until, withCancelCheck, withPolls } from './driver/steps.ts'
 import {
@@ -21,6 +22,7 @@ import {
   type SubmitOutcome,
   submitAfterReadiness,
   UnclearOutcome,
+  waitForFinalControl,
 } from './guarded-submit.ts'
 import { watchLogin } from './login-watch.ts'
 import type { ApprovedFile, ApprovedReel } from './manifest-check.ts'
@@ -186,6 +188,8 @@ export async function runChannelSteps(
     await advanceInstagramComposer(driver, { timeoutMs: uploadTimeoutMs })
   } else if (isTikTok) {
     await readStablePhotoCount(driver, files.length, { timeoutMs: uploadTimeoutMs })
+    // On slow lines, thirty photos take their time.
+    await waitForPhotos(driver, 5 * uploadTimeoutMs)
   } else {
     await prepare('Instagram-Hochformat 4:5 wird geprüft')
     await instagramFraming(driver, files, { log })
@@ -252,6 +256,8 @@ export async function runChannelSteps(
         timeoutMs: uploadTimeoutMs,
         requireAuthoritative: true,
       })
+      // What it has still to build anew must not lose the texts once they have been proven.
+      await waitForFinalControl({ driver, labels: LABELS.submit.tiktok })
     }
     const { handle } = await verifyIdentity(driver, inspectAccount, target)
     const shownCaption = await driver.page('field', { selector: FIELD[platform] })

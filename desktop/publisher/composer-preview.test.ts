@@ -18,6 +18,8 @@ import {
 openStandin()
 
 const tiktok = createTikTok()
+// Its form stays as it is until all photos have arrived.
+tiktok.treatment.uploadMs = 60_000
 const instagram = createInstagram()
 let platforms: PlatformPages
 let signedIn = 'my.shop'

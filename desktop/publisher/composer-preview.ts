@@ -21,7 +21,7 @@ import {
   verifyFiles,
 } from './manifest-check.ts'
 import { openDurableList } from './outbox.ts'
-import { URLS as COMPOSER_URLS } from './page/page-data.ts'
+import { URLS as COMPOSER_URLS, pickerFor } from './page/page-data.ts'
 
 const STEP_LIMIT_MS = 5000
 const REQUEST_LIMIT_MS = 15_000
@@ -31,13 +31,6 @@ const platforms: readonly AccountPlatform[] = ['tiktok', 'instagram']
 /** These stay with the person. */
 const reviewRequired = ['music', 'ai-disclosure', 'final-submit']
 
-const accepting = (...kinds: string[]) =>
-  kinds.map((kind) => `input[type="file"][accept*="${kind}" i]`).join(', ')
-const FILE_SELECTORS = {
-  instagram: accepting('image'),
-  tiktok: accepting('image', '.png', '.jpg', '.jpeg'),
-  reel: accepting('video', '.mp4'),
-}
 const CAPTION_FIELDS = {
   instagram: 'textarea[aria-label*="caption" i], textarea[placeholder*="caption" i]',
   tiktok: 'textarea[placeholder*="caption" i], textarea[data-e2e*="caption" i]',
@@ -325,7 +318,7 @@ async function setFilesWithDebugger(
 ): Promise<ComposerNodes | Blocked> {
   try {
     const document = await openDocument(input)
-    const selector = isReel ? FILE_SELECTORS.reel : FILE_SELECTORS[platform]
+    const selector = pickerFor(platform, isReel ? 'video' : 'photo')
     const nodeId = await findNode(input, document, selector, 'file picker lookup')
     if (!nodeId) return blocked('Die Bildauswahl des Composers wurde nicht gefunden.')
     const paths = files.map(({ fullPath }) => fullPath)

@@ -74,7 +74,7 @@ const outcomes: [name: string, treatment: Partial<FakeTikTok['treatment']>, proo
   ],
   ['a caption that holds a text already', { hasOwnText: true }, { signal: 'verified-post' }],
   [
-    'a page that never loads to its end',
+    'a page that never loads to its end, and shows photos that are still on their way',
     { hasLatePicture: true, uploadMs: 2000 },
     { signal: 'verified-post' },
   ],

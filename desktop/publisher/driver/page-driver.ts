@@ -13,7 +13,7 @@ import { addressOf, livePage } from '../../window/page-tools.ts'
 import type { ChannelRun } from '../channel-run.ts'
 import type { ApprovedFile } from '../manifest-check.ts'
 import type { ClickAnswer, PageCommands, PageState, UploadCapture } from '../page/page-commands.ts'
-import { PHOTO_INPUT, VIDEO_INPUT } from '../page/page-data.ts'
+import { pickerFor } from '../page/page-data.ts'
 import { platformPageSource } from '../page/page-source.ts'
 import { FATAL_STEP, fieldValue, sameField, type UploadKind } from '../publisher-settings.ts'
 import { clockMs, pause, until, withPolls } from './steps.ts'
@@ -204,7 +204,7 @@ export function makeDriver(view: WebContentsView, platform: AccountPlatform): Pa
   }
 
   async function findPicker(kind: UploadKind): Promise<number> {
-    const selector = kind === 'video' ? VIDEO_INPUT : PHOTO_INPUT
+    const selector = pickerFor(platform, kind)
     const name = kind === 'video' ? 'Video' : 'Foto'
     const read = async () => {
       await check()
@@ -225,7 +225,7 @@ export function makeDriver(view: WebContentsView, platform: AccountPlatform): Pa
     files: readonly ApprovedFile[],
     { kind = 'photo' }: { kind?: UploadKind } = {},
   ): Promise<void> {
-    const selector = kind === 'video' ? VIDEO_INPUT : PHOTO_INPUT
+    const selector = pickerFor(platform, kind)
     const expected = await Promise.all(
       files.map(async ({ fullPath, sha256 }) => ({
         name: basename(fullPath),

@@ -10,6 +10,7 @@ import type {
   PicturedFrame,
   ReducedFrame,
 } from '../page/page-commands.ts'
+import { LABELS } from '../page/page-data.ts'
 import { type DecisionLog, FATAL_STEP, FRAME_TIMING, type FrameTiming } from '../publisher-settings.ts'
 import type { PageDriver } from './page-driver.ts'
 import { checkCancelled, clockMs, pause, until } from './steps.ts'
@@ -22,6 +23,7 @@ const REEL = 9 / 16
 const ARROWS = ['Right chevron', 'Right Chevron', 'Chevron rechts']
 const CROP_MENU_MS = 5000
 const NEXT_WAY_MS = 1000
+const PHOTOS_POLL_MS = 500
 const UNCONFIRMED_COUNT = 'Die vollständige Slide-Anzahl ist in der Plattform-Vorschau nicht bestätigt.'
 
 export function validPhotoCount(
@@ -66,6 +68,18 @@ export async function readStablePhotoCount(
     // Whoever cancelled, or has to sign in, is told just that.
     if (FATAL_STEP.test(messageOf(cause))) throw cause
     throw new Error(photoCountSummary(last, expected), { cause })
+  }
+}
+
+/**
+ * TikTok shows photos before it has them. Once it does, its form is built anew, without what was typed until then. Only
+ * its last button tells. Should that wait for something else, nothing is lost by going on.
+ */
+export async function waitForPhotos(driver: PageDriver, timeoutMs: number): Promise<void> {
+  const deadline = clockMs() + timeoutMs
+  while (clockMs() < deadline && (await driver.page('held-back', { labels: LABELS.submit.tiktok }))) {
+    checkCancelled()
+    await pause(PHOTOS_POLL_MS)
   }
 }
 

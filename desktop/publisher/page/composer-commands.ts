@@ -376,6 +376,9 @@ export const composerCommands = {
     return clickOnly(innermost(matching), probe)
   },
 
+  'held-back': ({ labels }) =>
+    visibleAll(CONTROLS).some((control) => hasLabel(control, labels) && !isEnabled(control)),
+
   /** The arrow over the picture has no words. Its name depends on the language, its place doesn't. */
   'next-slide'({ names, probe = false }) {
     const dialog = firstDialog()

@@ -185,6 +185,8 @@ export interface PageCommands {
   click(
     request: Labelled & { probe?: boolean; instagramChoice?: boolean; allowDuplicateLabels?: boolean },
   ): ClickAnswer
+  /** Whether such a control is there, and can't be pressed yet. */
+  'held-back'(request: Labelled): boolean
   'next-slide'(request: { names?: readonly string[]; probe?: boolean }): ClickAnswer
   'click-target'(request: Labelled & { confirmDialog?: boolean }): { count: number } & Partial<PagePoint>
   /** Where Instagram's button for a new post is, pressed by a script or left to a mouse. */

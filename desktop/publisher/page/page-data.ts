@@ -1,5 +1,6 @@
 import type { AccountPlatform } from '../../../src/models/bridge/account-types.ts'
 import { ACCOUNT_ORIGINS } from '../../accounts/account-platforms.ts'
+import type { UploadKind } from '../publisher-settings.ts'
 
 // Addresses, elements and labels of the platforms' composers. The pages belong to others and change without notice:
 // whatever has to follow them stands in this folder.
@@ -33,8 +34,14 @@ export const TITLE = [
 
 const accepting = (...kinds: string[]) =>
   kinds.map((kind) => `input[type="file"][accept*="${kind}" i]`).join(', ')
-export const PHOTO_INPUT = accepting('image', '.png', '.jpg', '.jpeg')
-export const VIDEO_INPUT = accepting('video', '.mp4')
+
+/** Takes the files of a post. Instagram's start page has others, as for a story, so its dialog's comes first. */
+export function pickerFor(platform: AccountPlatform, kind: UploadKind): string {
+  const pickers = kind === 'video' ? accepting('video', '.mp4') : accepting('image', '.png', '.jpg', '.jpeg')
+  if (platform !== 'instagram') return pickers
+  const own = `[role="dialog"] :is(${pickers})`
+  return `${own}, body:not(:has(${own})) :is(${pickers})`
+}
 
 export const SOUND_SEARCH = [
   ...['placeholder', 'aria-label'].flatMap((name) =>

@@ -56,6 +56,7 @@ const openQuestion = 'Auf der Seite ist eine Frage offen: „Agree to our terms 
 const noFacebookSwitch =
   'Der Facebook-Zusatzkanal ist nicht eindeutig ausgeschaltet. Deine Threads-Einstellung bleibt unverändert.'
 const tenSlides = 'Nicht alle Instagram-Slides sind in der Vorschau erreichbar.'
+const otherLanguage = 'Der Instagram-Post-Composer ist nicht eindeutig verfügbar.'
 const noPhotoUpload = 'Die Plattform bietet keine eindeutige Foto-Dateiauswahl an.'
 const issues = [
   ['instagram', { status: 'blocked', error: noFinalButton }, 'page-differs', 'retry-safe'],
@@ -85,6 +86,7 @@ const issues = [
   ['instagram', { status: 'blocked', error: 'Das Hochformat 4:5 fehlt.' }, 'format', 'retry-safe'],
   ['instagram', { status: 'blocked', error: noFacebookSwitch }, 'facebook', 'retry-safe'],
   ['instagram', { status: 'blocked', error: tenSlides }, 'slides-left-out', 'retry-safe'],
+  ['instagram', { status: 'blocked', error: otherLanguage }, 'not-opened', 'retry-safe'],
   ['tiktok', { status: 'blocked', error: noPhotoUpload }, 'no-photo-upload', 'retry-safe'],
   ['instagram', { status: 'blocked', error: PICTURES_GONE }, 'slides-missing', 'fix-content'],
   ['youtube', { failurePhase: 'before-upload', error: PICTURES_GONE }, 'slides-missing', 'fix-content'],

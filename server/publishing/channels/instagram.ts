@@ -107,15 +107,14 @@ const errors: readonly ErrorEntry[] = [
   {
     code: 'not-opened',
     kind: 'retry-safe',
-    match: /Composer lässt sich nicht eindeutig öffnen/i,
+    match: /Composer lässt sich nicht eindeutig öffnen|Post-Composer/i,
     message:
       'Instagram hat kein Fenster für neue Beiträge gezeigt. Es wurde nichts gesendet. Stelle Instagram auf Deutsch oder Englisch, falls es eine andere Sprache zeigt, und setze Instagram dann einzeln fort.',
   },
   {
     code: 'composer',
     kind: 'retry-safe',
-    match:
-      /Post-Composer|Composer hat den Beschreibungsschritt|nächste Instagram-Schritt|next-step|Bearbeitungsschritt/i,
+    match: /Composer hat den Beschreibungsschritt|nächste Instagram-Schritt|next-step|Bearbeitungsschritt/i,
     message:
       'Instagram hat den nächsten Schritt nicht freigegeben. Es wurde nichts gesendet. Du kannst Instagram einzeln fortsetzen.',
   },

@@ -151,6 +151,7 @@ export function ownProfile(handle: string): string {
 
 const home = (handle: string, treatment: InstagramTreatment) => `
 <nav><a>Messages</a> <svg width="20" height="20"><a href="/drawn"><text y="15">x</text></a></svg> ${ownProfile(handle)} <a href="#" role="button" id="create">Create</a><div id="menu"></div></nav>
+<div role="button">Your story <input type="file" hidden accept="image/jpeg,image/png,video/mp4"></div>
 <div id="layer"></div>
 ${treatment.explainsReels ? '<div role="dialog" id="notice" hidden style="position: fixed; inset: 0; background: white">Video posts are now shared as reels <button onclick="this.parentElement.remove()">OK</button></div>' : ''}
 <script>

@@ -16,7 +16,7 @@ export interface TikTokPost {
 
 /** How the composer treats its user. */
 export interface TikTokTreatment {
-  /** Until the page says that all photos have arrived. */
+  /** Until all photos have arrived, though the page shows them and says so at once. */
   uploadMs: number
   /**
    * What follows the last click. `login`: the session has ended, and nothing is taken. `lost`: the list of contents, and
@@ -173,7 +173,7 @@ ${treatment.hasLatePicture ? '<img alt="" src="/late.png">' : ''}
   <div id="options" hidden><span>AI-generated content</span>
     <div id="ai" class="switch" aria-checked="false" style="width: 30px; height: 16px"><i class="switch-thumb">o</i>
       <input type="checkbox" role="switch" style="appearance: none; position: absolute; width: 0; height: 0"></div></div>
-  <button id="post">Post</button>
+  <button id="post" aria-disabled="true">Post</button>
 </main>
 <div id="layer"></div>
 <script>
@@ -186,7 +186,6 @@ ${treatment.hasLatePicture ? '<img alt="" src="/late.png">' : ''}
     taken[name] = target.value ?? target.innerText
     at(name + '-count').textContent = taken[name].length + '/' + limit
   }
-  if (treatment.hasOwnText) at('caption').textContent = 'slide-1'
   at('caption').onfocus = ({ target }) => {
     if (treatment.hasOwnText) queueMicrotask(() => getSelection().collapse(target, target.childNodes.length))
   }
@@ -233,10 +232,16 @@ ${treatment.hasLatePicture ? '<img alt="" src="/late.png">' : ''}
   at('photos').onchange = () => {
     files = [...at('photos').files]
     at('editor').hidden = false
+    at('count').textContent = 'Photos (' + files.length + ')'
+    at('previews').innerHTML = files.map((file) => '<img width="60" alt="" src="' + URL.createObjectURL(file) + '">').join('')
+    at('acknowledged').textContent = files.length + ' photos uploaded. Drag and drop to reorder.'
+    takesTextAt = 0
+    // Then the form is built anew, without what was typed. Only the last button tells.
     setTimeout(() => {
-      at('count').textContent = 'Photos (' + files.length + ')'
-      at('previews').innerHTML = files.map((file) => '<img width="60" alt="" src="' + URL.createObjectURL(file) + '">').join('')
-      at('acknowledged').textContent = files.length + ' photos uploaded. Drag and drop to reorder.'
+      at('title').value = ''
+      at('caption').textContent = treatment.hasOwnText ? 'slide-1' : ''
+      for (const name of ['title', 'caption']) at(name).dispatchEvent(new Event('input'))
+      at('post').ariaDisabled = 'false'
       takesTextAt = performance.now() + treatment.takesTextAfterMs
       if (treatment.isNewAccount) ask('Turn on automatic content checks?', () => {})
     }, treatment.uploadMs)
