@@ -48,6 +48,7 @@ interface RoomParts {
   own: OwnContent
   refuses: boolean
   clicks: number
+  again: number
 }
 
 /** A window on a copy of the demo data, in which one control after the other is pressed. */
@@ -86,6 +87,15 @@ async function refuseWrites(context: BrowserContext): Promise<void> {
   })
 }
 
+/** As on a computer that is busy. */
+async function slowWrites(context: BrowserContext): Promise<void> {
+  await context.route('**/api/**', async (route) => {
+    if (route.request().method() !== 'GET') await pause(700)
+    // Its page may be closed by then.
+    await route.continue().catch(() => {})
+  })
+}
+
 /** What the desktop program shows in windows of its own. */
 function openWindows(): void {
   const open = async () => void window.open('about:blank')
@@ -93,7 +103,7 @@ function openWindows(): void {
   Object.assign(vazuvedDesktop, { openBrowser: open, openAccountProfile: open })
 }
 
-export async function openRoom({ browser, copies, own, refuses, clicks }: RoomParts): Promise<Room> {
+export async function openRoom({ browser, copies, own, refuses, clicks, again }: RoomParts): Promise<Room> {
   let service = await copies.start()
   const { port } = new URL(service.url)
   let context: BrowserContext | undefined
@@ -126,6 +136,7 @@ export async function openRoom({ browser, copies, own, refuses, clicks }: RoomPa
       context = await openScreen(browser, task.screen)
       if (refuses) await refuseWrites(context)
       if (clicks > 1) await context.route(ASKS_AI, (route) => pause(400).then(() => route.continue()))
+      if (again > 0) await slowWrites(context)
       screen = task.screen
     }
     let address = service.url

@@ -2,6 +2,7 @@
 // computer in two sizes and on a paired phone. Each screen that says something new is read in the other language, too.
 // With refuses=all, nothing can be stored, and each press has to say so.
 // With clicks=2, everything is clicked twice, and must be done once.
+// With again=800, each place is pressed once more after so many milliseconds, which must store nothing that was not meant.
 // With the folder of an earlier run, it goes on where that one ended.
 // With routes= it begins on these pages, in this order; setup is what greets somebody new.
 //   npm run crawl -- minutes=20 screens=en-wide,de-phone workers=3 routes=plan,library folder=/tmp/crawl
@@ -62,6 +63,7 @@ const crawl: Crawl = {
     }),
   ),
   clicks: Number(given.clicks ?? 1),
+  again: Number(given.again ?? 0),
   refuses: given.refuses === 'all',
   judge: createJudge(findings, own),
   until: Date.now() + minutes * 60_000,

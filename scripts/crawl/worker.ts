@@ -1,9 +1,14 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import type { Browser } from 'playwright'
 import type { DemoCopies } from '../../tests/support/crawler/demo-copies.ts'
+import { operate } from '../../tests/support/crawler/operate.ts'
 import type { OwnContent } from '../../tests/support/crawler/own-content.ts'
+import type { Control } from '../../tests/support/crawler/page/controls.ts'
 import type { Where } from '../../tests/support/crawler/page/program.ts'
 import { ask } from '../../tests/support/crawler/page-program.ts'
 import { press } from '../../tests/support/crawler/press.ts'
+import { pressAgain } from '../../tests/support/crawler/press-again.ts'
+import { forget } from '../../tests/support/crawler/visit.ts'
 import type { Findings } from './findings.ts'
 import { type createJudge, doubtIn, isSaid } from './judge.ts'
 import { closeLayer, goBack, leaveLayer } from './leave.ts'
@@ -18,6 +23,8 @@ export interface Crawl {
   findings: Findings
   /** Two for somebody who clicks twice wherever they press. */
   clicks: number
+  /** After how many milliseconds somebody presses again who saw nothing happen; 0 for nobody. */
+  again: number
   /** Whether the service refuses to store anything. */
   refuses: boolean
   judge: ReturnType<typeof createJudge>
@@ -68,6 +75,40 @@ export async function work(crawl: Crawl, screens: readonly Screen[]): Promise<vo
     await judge.translated(task, visit, true)
   }
 
+  /** Takes in what shows after a press. */
+  async function noticeAfter(task: Task, tasks: Tasks, before: Where, after: Where): Promise<Control[]> {
+    const opened = after.page !== before.page && after.layers.length === 0 ? after.hash : undefined
+    const controls = before.setting === after.setting ? await ask(room.visit!.page, 'controls') : []
+    room.trail = opened === undefined ? [...room.trail, task.control!].slice(-LONGEST_TRAIL) : []
+    const place = { page: after.page, brand: task.start.brand }
+    return tasks.notice(task, place, controls, { hash: opened, trail: room.trail })
+  }
+
+  /** What the second press leads to is not followed. */
+  async function pressTwice(task: Task, tasks: Tasks): Promise<void> {
+    const visit = room.visit!
+    const { page } = visit
+    const control = task.control!
+    if (!(await ask(page, 'choose', control))) {
+      if (!tasks.again(task)) tasks.lose(task, control.key)
+      return
+    }
+    const before = await ask(page, 'where')
+    forget(visit)
+    await operate(page, control)
+    await pause(crawl.again)
+    const after = await ask(page, 'where')
+    await noticeAfter(task, tasks, before, after)
+    if (visit.asked.some((request) => !LIGHT.test(request))) room.changes++
+    const stored = control.kind === 'press' ? await pressAgain(visit) : ''
+    if (stored) {
+      room.changes++
+      await findings.add('second-press', task, stored, page)
+    }
+    if (before.setting !== after.setting) room.visit = undefined
+    tasks.done(task)
+  }
+
   async function pressOne(task: Task, tasks: Tasks): Promise<void> {
     const visit = room.visit!
     const control = task.control!
@@ -91,13 +132,9 @@ export async function work(crawl: Crawl, screens: readonly Screen[]): Promise<vo
     if (doubt) await findings.add(doubt.kind, task, doubt.detail, visit.page)
     const { before, after } = pressed
     await judge.press(task, visit, pressed)
-    const place = { page: after.page, brand: task.start.brand }
     const isSameSetting = before.setting === after.setting
-    const opened = after.page !== before.page && after.layers.length === 0 ? after.hash : undefined
-    const controls = isSameSetting ? await ask(visit.page, 'controls') : []
     const { trail } = room
-    room.trail = opened === undefined ? [...room.trail, control].slice(-LONGEST_TRAIL) : []
-    const fresh = tasks.notice(task, place, controls, { hash: opened, trail: room.trail })
+    const fresh = await noticeAfter(task, tasks, before, after)
     // After a change of language, the other one may still be on its way.
     const isNews = await judge.screen(task, visit, isSameSetting ? pressed.fresh : [], fresh)
     // Menus and hints may lie over what is below them.
@@ -176,7 +213,8 @@ export async function work(crawl: Crawl, screens: readonly Screen[]): Promise<vo
     }
     underway = task
     const mid = Date.now()
-    await (task.control ? pressOne(task, tasks) : look(task, tasks))
+    const pressIt = crawl.again > 0 ? pressTwice : pressOne
+    await (task.control ? pressIt(task, tasks) : look(task, tasks))
     if (process.env.LOUD) console.log('TURN', way, mid - began, Date.now() - mid, task.tries, nameTask(task))
     return true
   }

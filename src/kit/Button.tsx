@@ -4,6 +4,7 @@ import type { ComponentProps, JSX, MouseEvent, ReactNode } from 'react'
 import { Icon } from './Icon.tsx'
 import { Spinner } from './Spinner.tsx'
 import { useDisabled } from './use-disabled.ts'
+import { useBusyPress } from './use-unseen.ts'
 
 export type ButtonLook = 'primary' | 'neutral' | 'plain' | 'danger' | 'danger-filled'
 export type ButtonSize = 'compact' | 'standard' | 'main'
@@ -31,6 +32,7 @@ export function Button({
   ...rest
 }: ButtonProps): JSX.Element {
   const state = useDisabled(rest)
+  useBusyPress(busy || rest.disabled === true)
   const iconSize = size === 'compact' ? 14 : 16
   const classes = ['button', `button-${look}`, size !== 'standard' && `button-${size}`, className]
   // A busy button stays focusable, so a keyboard user does not lose their place; it only stops reacting.

@@ -19,8 +19,9 @@ import { IconButton } from './IconButton.tsx'
 import { captureGhost } from './modal-ghost.ts'
 import { enterModalStack, isTopModal, noteDirtyDialog } from './modal-stack.ts'
 import { isUnseen } from './second-press.ts'
-import { pressCount, presses } from './stray-presses.ts'
+import { pressCount } from './stray-presses.ts'
 import { noticeButtons, ToastAnnouncer } from './toasts.tsx'
+import { useUnseen } from './use-unseen.ts'
 
 /** These use Escape themselves. */
 const usesEscape =
@@ -86,8 +87,6 @@ export function Modal(props: ModalProps): JSX.Element | null {
 
   return host && createPortal(<Dialog {...props} host={host} leave={leave} />, host)
 }
-
-const NEW_MS = 1500
 
 function Dialog({
   host,
@@ -201,18 +200,7 @@ function Dialog({
     if (guarding && guard.current) focusInitial(guard.current)
   }, [guarding])
 
-  const changedAt = useRef(0)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the question comes up, and goes
-  useLayoutEffect(() => {
-    changedAt.current = performance.now()
-  }, [guarding])
-  /** Whoever presses again on what opened the dialog, or its question, has yet to see what lies there now. */
-  const ignoreUnseen = (event: MouseEvent) => {
-    const isNew = event.detail > 0 && performance.now() - changedAt.current < NEW_MS
-    if (!isNew || !presses[0]?.control || !isUnseen()) return
-    event.preventDefault()
-    event.stopPropagation()
-  }
+  const ignoresUnseen = useUnseen(guarding)
   const shadePressed = (event: MouseEvent) => {
     if (event.target !== event.currentTarget) return
     // The press must not move the focus out of the dialog.
@@ -232,11 +220,7 @@ function Dialog({
         aria-labelledby={titleId}
         aria-describedby={summaryId}
         tabIndex={-1}
-        onClickCapture={ignoreUnseen}
-        // Who writes in it has seen it.
-        onInput={() => {
-          changedAt.current = 0
-        }}
+        {...ignoresUnseen}
       >
         <header className="modal-head" inert={guarding}>
           <div className="modal-titles">

@@ -1,7 +1,9 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { Button } from './Button.tsx'
 import { keepFocusInPlace } from './floating/lost-focus.ts'
+import { Modal } from './Modal.tsx'
 import { isUnseen } from './second-press.ts'
 import { ignoreStrayPresses } from './stray-presses.ts'
 import { closeToast } from './toast-stack.ts'
@@ -50,6 +52,26 @@ test.each([
     closeToast('unseen')
   },
 )
+
+test.each([
+  { what: 'took the place of a busy button', next: <Button key="stop">Stop</Button> },
+  {
+    what: 'opened over it',
+    next: (
+      <Modal key="board" title="Board" onClose={() => {}}>
+        <Button>Stop</Button>
+      </Modal>
+    ),
+  },
+])('what $what is pressed unseen, however long that took', async ({ next }) => {
+  const { rerender } = await render(<Button>Plan</Button>)
+  press(page.getByRole('button', { name: 'Plan' }).element(), performance.now() - 20_000, 400)
+  await rerender(<Button busy>Plan</Button>)
+  await rerender(next)
+  press(page.getByRole('button', { name: 'Stop' }).element(), performance.now(), 400)
+  expect(isUnseen()).toBe(true)
+  closeToast('unseen')
+})
 
 test('whoever goes through a list with quick presses is held up once, not at every other row', () => {
   const rows = ['1', '2', '3', '4'].map(() => document.body.appendChild(document.createElement('button')))

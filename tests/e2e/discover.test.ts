@@ -422,7 +422,7 @@ test('an extension that is too old for a search is named as the reason, also aft
   await own.stop()
 })
 
-test('a double click on "Stop" ends the search and begins no other', async () => {
+test('whoever presses "Stop" twice and once more ends the search, and begins no other', async () => {
   const { page } = await openPage(`${service.url}/#discover`)
   const form = page.getByRole('search')
   await form.getByRole('textbox').fill('slow tea')
@@ -433,7 +433,8 @@ test('a double click on "Stop" ends the search and begins no other', async () =>
   // Out of view, it is stopped where the next one would begin.
   await page.getByRole('button', { name: 'Close search “slow tea”' }).first().click()
   await form.getByRole('button', { name: 'Stop' }).dblclick()
-  await form.getByRole('button', { name: 'Search' }).waitFor()
+  await form.getByRole('button', { name: 'Search' }).click()
+  await page.getByText(/^The second click/).waitFor()
   const { searches } = (await service.request('/api/research/searches')).body
   expect(searches[0]).toMatchObject({ query: 'slow tea', status: 'cancelled' })
 })

@@ -818,9 +818,13 @@ test('hands meet what they aim at', async () => {
   await undo(page).click()
 
   // A crop that was only looked at is no edit, which would hold up a planned post.
+  const removal = await cornerOf(toolbar(page).getByRole('button', { name: 'Remove slide' }))
   await toolbar(page).getByRole('button', { name: 'Crop' }).click()
-  await toolbar(page).getByRole('button', { name: 'Done' }).click()
-  await toolbar(page).getByRole('button', { name: 'Crop' }).waitFor()
+  // Whoever presses the same place again removes no slide, though its button lies there by then.
+  for (const _ of '12') {
+    await page.mouse.click(removal.x + 9, removal.y + 9)
+    await toolbar(page).getByRole('button', { name: 'Crop' }).waitFor()
+  }
   expect(await undo(page).isDisabled()).toBe(true)
 
   // What the crop panel cancels includes a crop that was made on the slide meanwhile.

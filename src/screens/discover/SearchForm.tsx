@@ -3,6 +3,7 @@ import type { JSX } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button, type ButtonProps } from '../../kit/Button.tsx'
 import { Icon } from '../../kit/Icon.tsx'
+import { isUnseen } from '../../kit/second-press.ts'
 import { pressCount } from '../../kit/stray-presses.ts'
 import { looksLikeLink } from '../../models/discover/post-link.ts'
 import type { DiscoverPage } from './use-discover-view.ts'
@@ -53,13 +54,14 @@ export function SearchForm({ page, research }: { page: DiscoverPage; research: R
         )}
         {action && !action.hidden && (
           <Button
+            // "Stop" and "Search" take each other's place.
+            key={action.press ? 'stop' : 'search'}
             type={action.press ? 'button' : 'submit'}
             look={action.look}
             icon={action.icon}
             busy={action.busy}
             disabled={action.disabled}
-            // "Stop" and "Search" take each other's place, and a double click means the first alone.
-            onClick={(event) => (event.detail > 1 ? event.preventDefault() : action.press?.())}
+            onClick={(event) => (isUnseen() ? event.preventDefault() : action.press?.())}
           >
             {t(action.label)}
           </Button>

@@ -33,7 +33,6 @@ import { useKeptState } from '../../clients/use-kept-state.ts'
 import { activeWorkspaceId, getActiveWorkspace } from '../../clients/workspace-scope.ts'
 import type { PlanViewProps } from '../../features/frame/screen-props.ts'
 import { unplannedNotice } from '../../features/publications/unplanned-notice.ts'
-import { presses } from '../../kit/stray-presses.ts'
 import { showToast, type ToastInput } from '../../kit/toast-stack.ts'
 import type { TextValues } from '../../locales/translate.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
@@ -221,13 +220,10 @@ export function usePlan(onResult: ShowResult) {
     channels: readonly string[] = [],
   ): Promise<Answer | null> {
     setBusy(key)
-    const [press] = presses
     try {
       const answer = await action()
       showToast({ id: 'plan', tone: 'ok', ...noticeOf(answer) })
       await read()
-      // However long it took, the next row comes in under the finger only now.
-      if (press) press.at = performance.now()
       return answer
     } catch (error) {
       const isFull = error instanceof AppError && error.code === 'daily-cap'

@@ -21,6 +21,7 @@ import { useLayer } from '../../kit/floating/use-layer.ts'
 import { PanelErrorBoundary } from '../../kit/PanelErrorBoundary.tsx'
 import { ShortcutSheet } from '../../kit/ShortcutSheet.tsx'
 import { closeToast, showToast } from '../../kit/toast-stack.ts'
+import { useUnseen } from '../../kit/use-unseen.ts'
 import { designCheckItems } from '../../models/design-check/design-check.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { renewal } from '../../models/publishing/post-steps.ts'
@@ -62,6 +63,7 @@ function Workbench(props: StudioEditorProps): JSX.Element {
   const { slides, slideIndex, draftId, theme, studioImage, brand } = props
   const sizes = usePanelSizes()
   const isSettled = useSettled()
+  const ignoresUnseen = useUnseen(state.cropDraft === null)
   usePartsWhenIdle()
   const reviewAnew = (planned: ListedPublication) => {
     const { channels } = renewal(planned)
@@ -130,6 +132,7 @@ function Workbench(props: StudioEditorProps): JSX.Element {
         style={panels}
         data-sheet={state.sheetOpen || undefined}
         hidden={props.videoOpen}
+        {...ignoresUnseen}
       >
         <EditorHeader />
         <div className="editor-bench">

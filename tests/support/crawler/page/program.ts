@@ -53,6 +53,7 @@ interface Fiber {
 }
 
 let target: HTMLElement | undefined
+let lastPress: Point = { x: 0, y: 0 }
 let textsBefore = new Set<string>()
 
 const isLoading = (): boolean =>
@@ -131,6 +132,13 @@ const program = {
   },
   /** Texts that weren't there before the press. */
   freshTexts: (): string[] => visibleTexts().filter((text) => !textsBefore.has(text)),
+  /** Another control than the chosen one that lies where the last press was. */
+  cameUp(): Point & { control: string | undefined; isTouched: boolean } {
+    const over = document.elementFromPoint(lastPress.x, lastPress.y)
+    const found = findControls().findLast(({ element }) => element.contains(over))
+    const control = found && !target?.contains(found.element) ? found.control.key : undefined
+    return { ...lastPress, control, isTouched: matchMedia('(hover: none)').matches }
+  },
   aim(scroll = false): Aim {
     const isTouched = matchMedia('(hover: none)').matches
     if (!target) return { x: 0, y: 0, section: { x: 0, y: 0 }, cover: 'gone', isTouched }
@@ -160,5 +168,6 @@ declare global {
 
 if (!window.crawler) {
   window.crawler = program
+  addEventListener('pointerdown', ({ clientX: x, clientY: y }) => (lastPress = { x, y }), true)
   followChanges()
 }
