@@ -658,7 +658,7 @@ test('a post waits for the picture that was ordered for a slide, not for one tha
     if (await order.promise) await route.fallback()
     else await route.fulfill({ status: 422, json: { error: 'No such picture.' } })
   })
-  const slides = ['Rain', 'Sun'].map((title) => ({ title, body: 'Both are weather.', image: '' }))
+  const slides = ['Rain', 'Sun'].map((title) => ({ title, body: 'Both are weather.', image: '', design: {} }))
   const { body: draft } = await service.request('/api/drafts', { body: { title: 'Weather', slides } })
   const publish = async () => {
     await button(/^Publish(?!ed)/)
@@ -719,6 +719,27 @@ test('a post waits for the picture that was ordered for a slide, not for one tha
   await (await chooseText(page, 'Heading')).fill('Snow')
   await expect.poll(firstSlide).toMatchObject({ title: 'Snow', image })
   await page.unroute('**/api/agent/slide-image')
+
+  // Nor does it leave without a sticker that is being cut out, or with words that AI is about to replace.
+  const [words, sticker] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  const byAi = /\/api\/(?:studio\/text-assist|stickers\/cutout)$/
+  await page.route(byAi, async (route) => {
+    await (route.request().url().endsWith('cutout') ? sticker : words).promise
+    await route.fulfill({ status: 422, json: { error: 'Nothing to be had.' } })
+  })
+  await button('Shorter').click()
+  await page.getByRole('group', { name: 'Editing tools' }).getByRole('button', { name: 'Sticker' }).click()
+  await button('Photo to sticker').click()
+  await button('Cut out slide photo').click()
+  await publish()
+  await waits.waitFor()
+  sticker.resolve()
+  await expect.poll(canSend).toBe(true)
+  await button('Send now').click()
+  await page.getByText('Text for this slideshow is being written right now.').waitFor()
+  words.resolve()
+  await close()
+  await page.unroute(byAi)
 })
 
 test('a new post to an account that was renamed leads to where its new name is taken over', async () => {

@@ -574,6 +574,10 @@ test('a slideshow that is being translated is not exported or sent in its first 
   answer.resolve({ draft: translated })
   await translation
   expect(titles()).toEqual(['Uno', 'My own'])
+
+  // Nor in the words that its assistant is about to replace.
+  await app.commands.writeAside(() => app.commands.exportSlides())
+  expect(bodiesOf('drafts')).toEqual([])
 })
 
 test('new texts that wait for a translation can be stopped at once, and are not asked for later', async () => {

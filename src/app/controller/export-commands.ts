@@ -4,7 +4,7 @@ import { AppError } from '../../models/core/app-error.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import { MAX_SLIDES } from '../../models/drafts/slide-mapping.ts'
 import { loadedAhead } from '../navigation/lazy-screen.ts'
-import { BEING_TRANSLATED, changeDraft, draftPayload, isTranslated } from '../open-draft/open-draft.ts'
+import { changeDraft, draftPayload } from '../open-draft/open-draft.ts'
 import type { AppController, ExportCommands } from './app-types.ts'
 
 const archives = loadedAhead(() => import('./export-archives.ts'))
@@ -19,7 +19,8 @@ export function createExportCommands(app: AppController): ExportCommands {
       const state = app.get()
       const { editor, exporting, slides } = state.draft
       if (exporting) return
-      if (isTranslated(state) && !isSnapshot(state.brandState)) return commands.warn(BEING_TRANSLATED)
+      const underWay = commands.textsUnderWay()
+      if (underWay && !isSnapshot(state.brandState)) return commands.warn(underWay)
       changeDraft(app, editor, { exporting: true })
       app.update({ error: '' })
       try {

@@ -87,6 +87,8 @@ export interface PublishingPanelProps {
   awaitsPicture: boolean
   /** The post is to go without it. */
   onLeavePicture: () => void
+  /** Whether AI writes others on the slides right now. */
+  awaitsTexts: () => boolean
   language: string
   draftId: string | null
   saveDraft: () => Promise<Draft>

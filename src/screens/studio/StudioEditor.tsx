@@ -27,6 +27,7 @@ import type { ListedPublication } from '../../models/publishing/listed-publicati
 import { renewal } from '../../models/publishing/post-steps.ts'
 import { speakLanguage } from '../../models/slide/hyphenation.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
+import { assists } from './ai-actions.ts'
 import type { ViewportCommands } from './canvas/canvas-viewport.ts'
 import { awaitsWords } from './deck-operations.ts'
 import { PublishingPanel, usePartsWhenIdle, VideoGeneratorDialog } from './deferred-parts.ts'
@@ -41,7 +42,7 @@ import { PanelResizer } from './PanelResizer.tsx'
 import { PreviewDialog } from './PreviewDialog.tsx'
 import { usePanelSizes } from './panel-sizes.ts'
 import { knownChannels, saveSwitchedChannels } from './publish-channels.ts'
-import { isStillWanted, leavePictures, orderedPictures } from './slide-pictures.ts'
+import { isStillWanted, leavePictures, orderedPictures, orderedStickers } from './slide-pictures.ts'
 import { ToolRail } from './ToolRail.tsx'
 import { useEditorOf } from './use-editor.ts'
 import { useSheetFocus } from './use-sheet-focus.ts'
@@ -244,12 +245,10 @@ function PanelIsComing({ onComing }: { onComing: (isComing: boolean) => void }):
 function Publishing({ onComing }: { onComing: (isComing: boolean) => void }): JSX.Element {
   const { props, state, checks, commands } = useEditor()
   const { brand, studioImage, setVideoMusicSelection } = props
-  const awaitsPicture = useAnyLastingState(
-    orderedPictures,
-    props.editor.slideKeys,
-    props.slides,
-    isStillWanted,
-  )
+  const { slideKeys } = props.editor
+  const awaitsPicture = useAnyLastingState(orderedPictures, slideKeys, props.slides, isStillWanted)
+  const awaitsSticker = useAnyLastingState(orderedStickers, slideKeys, props.slides, ({ isLeft }) => !isLeft)
+  const isReworded = useAnyLastingState(assists, slideKeys, props.slides, () => true)
   return (
     <Suspense fallback={<PanelIsComing onComing={onComing} />}>
       <PublishingPanel
@@ -257,8 +256,9 @@ function Publishing({ onComing }: { onComing: (isComing: boolean) => void }): JS
         brand={brand.brand ?? ''}
         language={brand.language}
         image={studioImage}
-        awaitsPicture={awaitsPicture}
+        awaitsPicture={awaitsPicture || awaitsSticker}
         onLeavePicture={() => leavePictures(props.editor, props.slides)}
+        awaitsTexts={() => isReworded || props.textsUnderWay() !== null}
         openRequest={state.publishRequest}
         planAt={state.planAt}
         areChannelsWished={state.areChannelsWished}

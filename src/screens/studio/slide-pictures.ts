@@ -29,6 +29,9 @@ interface OrderedPicture extends Pick<Slide, 'image'> {
 /** A picture that is being made for a slide, whoever asked for it, in place of the one that it had then. */
 export const orderedPictures = createLastingState<OrderedPicture>()
 
+/** A sticker that is being made for a slide, or cut out. */
+export const orderedStickers = createLastingState<Pick<OrderedPicture, 'isLeft'>>()
+
 /** A picture that was chosen meanwhile is the newer wish. */
 export const isStillWanted = (order: OrderedPicture, slide: Slide): boolean =>
   !order.isLeft && slide.image === order.image
@@ -40,6 +43,7 @@ export function leavePictures({ draftId, slideKeys }: EditorContext, slides: rea
   for (const key of slideKeys.follow(slides)) {
     const order = orderedPictures.get(slideKeys, key)
     if (order) orderedPictures.set(slideKeys, key, { ...order, isLeft: true })
+    if (orderedStickers.get(slideKeys, key)) orderedStickers.set(slideKeys, key, { isLeft: true })
   }
 }
 

@@ -38,11 +38,13 @@ test('a paid voice stays when the next one fails, also for whoever looked elsewh
   answer = () => Response.json({ error: 'Quota used up.' }, { status: 402 })
   await expect(speak({ text: 'Warm rolls.', voiceId: 'v', model: '' })).rejects.toThrow()
 
-  const panel = await render(
-    <LocaleProvider>
-      <VoiceTrackPanel configured />
-    </LocaleProvider>,
-  )
+  const open = () =>
+    render(
+      <LocaleProvider>
+        <VoiceTrackPanel configured />
+      </LocaleProvider>,
+    )
+  const panel = await open()
   await expect.element(panel.getByText('Quota used up.')).toBeVisible()
   await expect.element(panel.getByRole('link')).toHaveAttribute('href', asset.url)
 
@@ -50,6 +52,12 @@ test('a paid voice stays when the next one fails, also for whoever looked elsewh
   await panel.getByRole('button').last().click()
   await expect.element(panel.getByText('Too many requests.')).toBeVisible()
   await expect.element(panel.getByRole('link')).toHaveAttribute('href', asset.url)
+
+  // It says other words than those that are still to be spoken.
+  await panel.unmount()
+  const later = await open()
+  await expect.element(later.getByRole('textbox')).toHaveValue('Warm rolls.')
+  expect(later.getByRole('status').element().textContent).not.toMatch(/erstellt|created/)
 })
 
 test('an account without a voice is told so, and what helps', async () => {

@@ -34,6 +34,8 @@ export function VoiceTrackPanel({ configured }: { configured: boolean }): JSX.El
   const [voiceId, setVoiceId] = useKeptText('voice to try', wish?.voiceId ?? preferences?.voiceId ?? '')
   const [text, setText] = useKeptText('text to speak', wish?.text ?? '')
   const [track, setTrack] = useState<VoiceTrack | undefined>(kept?.track)
+  /** What the track says. */
+  const [said, setSaid] = useState(kept?.wish.text)
   const [busy, setBusy] = useState('')
   const [error, setError] = useState('')
 
@@ -55,8 +57,12 @@ export function VoiceTrackPanel({ configured }: { configured: boolean }): JSX.El
       setVoices(found)
       if (found.length === 0) throw new AppError(NO_VOICES)
     })
-  const awaitTrack = (spoken: Promise<VoiceTrack>) => run('track', async () => setTrack(await spoken))
-  const takeUp = useEffectEvent(() => last?.track && awaitTrack(last.track))
+  const awaitTrack = (spoken: Promise<VoiceTrack>, script: string) =>
+    run('track', async () => {
+      setTrack(await spoken)
+      setSaid(script)
+    })
+  const takeUp = useEffectEvent(() => last?.track && awaitTrack(last.track, last.wish.text))
   useEffect(() => void takeUp(), [])
   useEffect(() => {
     if (error) settleFailure()
@@ -64,7 +70,7 @@ export function VoiceTrackPanel({ configured }: { configured: boolean }): JSX.El
   const create = (event: FormEvent) => {
     event.preventDefault()
     if (!text.trim() || !voiceId || busy) return
-    void awaitTrack(speak({ text, voiceId, model: preferences?.voiceModel ?? '' }))
+    void awaitTrack(speak({ text, voiceId, model: preferences?.voiceModel ?? '' }), text)
   }
   const isKnown = voices.some(({ id }) => id === voiceId)
   return (
@@ -109,7 +115,7 @@ export function VoiceTrackPanel({ configured }: { configured: boolean }): JSX.El
       {error && <FieldError>{t(error)}</FieldError>}
       {track && busy !== 'track' && (
         <div className="voice-track" role="status">
-          {!error && t('Sprachspur erstellt.')}
+          {!error && said === text && t('Sprachspur erstellt.')}
           {/* biome-ignore lint/a11y/useMediaCaption: the user has just typed what it says */}
           <audio controls src={track.url} />
           <a className="text-link" href={track.url} download={`${t(track.name)}.mp3`}>

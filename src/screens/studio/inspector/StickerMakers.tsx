@@ -20,7 +20,7 @@ import { messageOf } from '../../../models/core/app-error.ts'
 import { stickerStatus } from '../../../models/status/status.ts'
 import { useEditor } from '../editor-state.ts'
 import { createLastingState, useLastingState } from '../lasting-state.ts'
-import type { StickerAsset, StickerJobControl } from './use-sticker-job.ts'
+import type { StickerAsset, StickerJobControl, TakeSticker } from './use-sticker-job.ts'
 
 const LONGEST_IDEA = 800
 const LARGEST_PHOTO = 12_000_000
@@ -42,7 +42,7 @@ export function StickerMakers({
   idea: string
   onIdea: (idea: string) => void
   /** Answers who takes the sticker that is cut out now. */
-  prepareCutOut: () => (asset: StickerAsset) => void
+  prepareCutOut: () => TakeSticker
 }): JSX.Element {
   const { t } = useLocale()
   const { props, slideKey } = useEditor()
@@ -181,13 +181,7 @@ function JobNews({ jobs, idea }: { jobs: StickerJobControl; idea: string }): JSX
   )
 }
 
-function CutOutMaker({
-  prepare,
-  onDone,
-}: {
-  prepare: () => (asset: StickerAsset) => void
-  onDone: () => void
-}): JSX.Element {
+function CutOutMaker({ prepare, onDone }: { prepare: () => TakeSticker; onDone: () => void }): JSX.Element {
   const { t } = useLocale()
   const { props, slide, slideKey } = useEditor()
   const { slideKeys } = props.editor
@@ -212,6 +206,7 @@ function CutOutMaker({
       cutOuts.set(slideKeys, slideKey, null)
       onDone()
     } catch (failure) {
+      take(null)
       setError(messageOf(failure) || CUTOUT_FAILURE)
     }
   }

@@ -17,6 +17,7 @@ import type { Slide } from '../../../models/slide/slide-types.ts'
 import type { StickerPayload } from '../../../models/slide/stickers.ts'
 import { useEditor } from '../editor-state.ts'
 import { createLastingState, useLastingState } from '../lasting-state.ts'
+import { orderedStickers } from '../slide-pictures.ts'
 import { readRecentStickers, rememberSticker, stickerKey } from '../sticker-recents.ts'
 import { StickerMakers } from './StickerMakers.tsx'
 import { StickerTile } from './StickerTile.tsx'
@@ -57,23 +58,29 @@ export default function StickerPanel({
   }
   const brand = activeWorkspaceId()
   /** For the slide that it was begun on, which may be gone or full by then: it waits among the brand's own stickers. */
-  const insertLater = (news: string) => async (asset: StickerAsset) => {
-    const item = stickerOf(asset)
-    const isPlaced = await onInsert(item, slide).catch(() => false)
-    if (isPlaced && activeWorkspaceId() === brand) rememberSticker(item)
-    notify(t(isPlaced ? news : 'Dein neuer Sticker liegt unter „Meine Sticker“.'))
+  const insertLater = (news: string) => {
+    orderedStickers.set(slideKeys, slideKey, {})
+    return async (asset: StickerAsset | null) => {
+      const isLeft = orderedStickers.get(slideKeys, slideKey)?.isLeft
+      const item = asset && stickerOf(asset)
+      const isPlaced = item !== null && !isLeft && (await onInsert(item, slide).catch(() => false))
+      orderedStickers.set(slideKeys, slideKey, null)
+      if (!item) return
+      if (isPlaced && activeWorkspaceId() === brand) rememberSticker(item)
+      notify(t(isPlaced ? news : 'Dein neuer Sticker liegt unter „Meine Sticker“.'))
+    }
   }
   const jobs = useStickerJob(props.editor, () => {
     const insert = insertLater('KI-Sticker eingefügt.')
     return (asset) => {
-      setIdea('')
+      if (asset) setIdea('')
       void insert(asset)
     }
   })
   const prepareCutOut = () => {
     const insert = insertLater('Freigestellt und eingefügt.')
-    return (asset: StickerAsset) => {
-      jobs.addAsset(asset)
+    return (asset: StickerAsset | null) => {
+      if (asset) jobs.addAsset(asset)
       void insert(asset)
     }
   }

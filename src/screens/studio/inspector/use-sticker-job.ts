@@ -33,6 +33,9 @@ interface StickersAnswer {
   assets?: StickerAsset[]
 }
 
+/** Gets null when there is none. */
+export type TakeSticker = (asset: StickerAsset | null) => void
+
 const POLL_MS = 2500
 const FAILURE = 'Sticker konnte nicht geladen werden.'
 
@@ -60,7 +63,7 @@ function createStickerWork(workspaceId: string, draftId: string | null) {
   const listeners = new Set<() => void>()
   let state: StickerState = { job: null, isBusy: false, refusal: '', lost: '', assets: [] }
   /** Takes the sticker that was started last; after a reload, none goes on a slide by itself. */
-  let place: ((asset: StickerAsset) => void) | null = null
+  let place: TakeSticker | null = null
   let followed: FollowedWork | null = null
   /** What was started or stopped here, until it is over; else the last of the slideshow counts, in any window. */
   let askedId = ''
@@ -86,7 +89,7 @@ function createStickerWork(workspaceId: string, draftId: string | null) {
         place = null
         // A stop that was refused no longer matters.
         if (placeIt) update({ refusal: '' })
-        if (job?.status === 'completed' && job.asset?.url) placeIt?.(job.asset)
+        placeIt?.(job?.status === 'completed' && job.asset?.url ? job.asset : null)
         return 'over'
       },
       lost: (failure) => update({ lost: messageOf(failure) || FAILURE }),
@@ -121,8 +124,9 @@ function createStickerWork(workspaceId: string, draftId: string | null) {
     follow,
     addAsset: (asset: StickerAsset) =>
       update({ assets: [asset, ...state.assets.filter(({ id }) => id !== asset.id)] }),
-    async start(prompt: string, onDone: (asset: StickerAsset) => void) {
+    async start(prompt: string, onDone: TakeSticker) {
       if (await send({ prompt: prompt.trim(), draftId })) place = onDone
+      else onDone(null)
     },
     async stop() {
       const { job } = state
@@ -130,6 +134,7 @@ function createStickerWork(workspaceId: string, draftId: string | null) {
       // Whatever still arrives stays off the slide.
       place = null
       if (job && !(await send({ action: 'cancel', jobId: job.id }))) place = wanted
+      else wanted?.(null)
     },
   }
 }
@@ -159,10 +164,7 @@ export interface StickerJobControl extends Pick<StickerState, 'job' | 'isBusy' |
  * Stickers that AI makes from words for a slideshow, and the brand's own. `prepare` answers who takes the one that is
  * started now.
  */
-export function useStickerJob(
-  editor: EditorContext,
-  prepare: () => (asset: StickerAsset) => void,
-): StickerJobControl {
+export function useStickerJob(editor: EditorContext, prepare: () => TakeSticker): StickerJobControl {
   const [work] = useState(() => stickerWork(activeWorkspaceId(), editor))
   const state = useSyncExternalStore(work.subscribe, work.getState)
   useEffect(() => work.follow(), [work])
