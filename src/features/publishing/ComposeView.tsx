@@ -146,7 +146,7 @@ export function ComposeView({
       bringIntoView(channelList.current?.closest('.compose')?.querySelector('.api-channels-send button')),
     'focus-confirm': () => bringIntoView(consent.current?.querySelector('input')),
     'reload-status': onReload,
-    deselect: ({ channel }) => compose.toggleChannel(channel, false, true),
+    deselect: ({ channel, lasts }) => compose.toggleChannel(channel, false, !lasts),
     edit: onClose,
     'leave-picture': panel.onLeavePicture,
     'open-slide': ({ slideIndex, target }) => openSlide(slideIndex, target),

@@ -126,6 +126,18 @@ for (const { what, changes, rows } of cases) {
   })
 }
 
+test('whoever posts on one channel alone is offered to leave the others out, not only to connect them', () => {
+  const wayPast = (instagram: 'ready' | 'disconnected') => {
+    const accounts = [
+      { channel: 'tiktok', state: 'disconnected' } as const,
+      { channel: 'instagram', state: instagram },
+    ]
+    return publishBlockers({ ...nothingMissing, accounts })[0]?.secondary
+  }
+  expect(wayPast('ready')).toMatchObject({ kind: 'deselect', channel: 'tiktok' })
+  expect(wayPast('disconnected')).toBeNull()
+})
+
 test('the button counts what is open, then says what it waits for', () => {
   const label = (changes: Partial<PublishBlockersInput>) =>
     publishButtonState({

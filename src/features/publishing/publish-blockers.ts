@@ -42,7 +42,8 @@ export type PublishFix =
   | { kind: 'open-caption'; tab: 'instagram' | 'tiktok' }
   | { kind: 'connect'; channel: string }
   | { kind: 'signin'; channel: string; profileId: string }
-  | { kind: 'deselect'; channel: string }
+  /** With `lasts`, for the next slideshows, too. */
+  | { kind: 'deselect'; channel: string; lasts?: boolean }
   | OpenSlideFix
   | DesignAutofix
 
@@ -52,6 +53,8 @@ export interface ChecklistRow {
   values: TextValues
   tone: 'blocker' | 'waiting' | 'warning'
   fix: PublishFix | null
+  /** Another way to settle it. */
+  secondary?: PublishFix | null
   /** Where the usual word for it would be wrong. */
   fixLabel?: string
 }
@@ -308,6 +311,9 @@ export function publishBlockers(input: PublishBlockersInput): ChecklistRow[] {
     ({ channel, state }) => state === 'unknown' && channels.includes(channel),
   )
   if (unknown) add('accounts', unknown.problem ?? '')
+  const isReady = ({ channel, state }: (typeof input.accounts)[number]) =>
+    state === 'ready' && channels.includes(channel)
+  const hasReady = input.accounts.some(isReady) || (youtube && input.youtubeAccount.connected)
   for (const { channel, state, profileId } of input.accounts) {
     if (state === 'ready' || state === 'unknown' || !channels.includes(channel)) continue
     const id = `account-${channel}`
@@ -319,7 +325,9 @@ export function publishBlockers(input: PublishBlockersInput): ChecklistRow[] {
     const { label, action } = accountRows[state]
     const fix: PublishFix =
       action === 'signin' && profileId ? { kind: 'signin', channel, profileId } : { kind: 'connect', channel }
-    add(id, label, { values, fix })
+    // Whoever posts on one channel only would think that they need the others.
+    const isSpare = state === 'disconnected' && hasReady
+    add(id, label, { values, fix, secondary: isSpare ? { kind: 'deselect', channel, lasts: true } : null })
   }
   if (youtube && !(input.youtubeAccount.channelId && input.youtubeAccount.connected))
     add(

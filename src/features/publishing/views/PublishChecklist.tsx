@@ -88,7 +88,7 @@ function Fixes({ item, onFix }: { item: ChecklistItem; onFix: (fix: PublishFix) 
     <>
       {secondary && (
         <Button look="plain" size="compact" onClick={() => onFix(secondary)}>
-          {t('Ansehen')}
+          {t((secondary.kind !== 'open-slide' && fixLabels[secondary.kind]) || 'Ansehen')}
         </Button>
       )}
       {label && (
