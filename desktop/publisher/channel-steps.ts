@@ -242,6 +242,19 @@ export async function runChannelSteps(
     throw error
   }
 
+  /** What the page says already is about another post. Returns the links that are known. */
+  async function refuseOldSuccess(): Promise<string[]> {
+    const { links } = await driver.check()
+    const beforeLinks = [...links, ...(await run.earlierPosts())]
+    const before = await driver.page('submit-receipt', { beforeLinks, expectedCaption: caption })
+    if (before.explicitSuccess || before.newLinks.length > 0) {
+      throw new Error(
+        'Eine alte Erfolgsanzeige oder ein alter Beitragslink ist noch geöffnet. Es wird nicht erneut gesendet.',
+      )
+    }
+    return beforeLinks
+  }
+
   /** Everything once more, right before the one click. */
   async function proveAndSubmit(): Promise<{ account: string; args: ReceiptRequest }> {
     if (music && 'omitted' in music) {
@@ -257,7 +270,11 @@ export async function runChannelSteps(
         requireAuthoritative: true,
       })
       // What it has still to build anew must not lose the texts once they have been proven.
-      await waitForFinalControl({ driver, labels: LABELS.submit.tiktok })
+      await waitForFinalControl({ driver, labels: LABELS.submit.tiktok }).catch(async (error) => {
+        // Its person may have pressed it.
+        await refuseOldSuccess()
+        throw error
+      })
     }
     const { handle } = await verifyIdentity(driver, inspectAccount, target)
     const shownCaption = await driver.page('field', { selector: FIELD[platform] })
@@ -279,15 +296,8 @@ export async function runChannelSteps(
       const proof = await driver.page('sound-applied', { title: music.title, exclude }).catch(() => null)
       music.preSubmitVisible = proof?.applied ?? false
     }
-    const { links } = await driver.check()
-    const beforeLinks = [...links, ...(await run.earlierPosts())]
+    const beforeLinks = await refuseOldSuccess()
     const labels = LABELS.submit[platform]
-    const before = await driver.page('submit-receipt', { beforeLinks, expectedCaption: caption })
-    if (before.explicitSuccess || before.newLinks.length > 0) {
-      throw new Error(
-        'Eine alte Erfolgsanzeige oder ein alter Beitragslink ist noch geöffnet. Es wird nicht erneut gesendet.',
-      )
-    }
     if (process.env.RADAREZ_PUBLISH_DRY_RUN === '1') {
       log({ rule: 'dry-run', outcome: 'stopped-before-submit', platform, labels })
       throw new ChannelStop('Testlauf: alles bis vor dem Senden geprüft. Nichts wurde gesendet.', {

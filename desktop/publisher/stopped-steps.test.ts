@@ -66,6 +66,18 @@ test('a page that crashes right after the click leaves the post unclear, and get
   expect(room.tiktok.posts).toHaveLength(1)
 }, 60_000)
 
+test('a security check that comes while photos are still on their way ends the channel at once', async () => {
+  room.tiktok.treatment.uploadMs = 60_000
+  const { receipt, view } = post()
+  const stopped = expect(receipt).rejects.toThrow('Sicherheitsprüfung')
+  const show = `document.getElementById('acknowledged').textContent !== '' &&
+    Boolean(document.body.insertAdjacentHTML('beforeend', '<div id="captcha">Drag the slider</div>') ?? true)`
+  await expect
+    .poll(() => view.webContents.executeJavaScript(show).catch(() => false), { timeout: 15_000 })
+    .toBe(true)
+  await stopped
+}, 25_000)
+
 test('whoever cancels while the platform’s page hangs does not have to wait for it', async () => {
   const cancelled = new Error(CANCELLED)
   let isCancelled = false

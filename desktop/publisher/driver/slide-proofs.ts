@@ -79,8 +79,11 @@ export async function waitForPhotos(driver: PageDriver, timeoutMs: number): Prom
   const deadline = clockMs() + timeoutMs
   while (clockMs() < deadline && (await driver.page('held-back', { labels: LABELS.submit.tiktok }))) {
     checkCancelled()
+    await driver.check()
     await pause(PHOTOS_POLL_MS)
   }
+  // A session that has ended has no such button.
+  await driver.check()
 }
 
 export function photoCountSummary(last: Partial<PhotoCount> | undefined, expectedCount: number): string {
