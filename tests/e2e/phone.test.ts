@@ -134,7 +134,7 @@ test('what an automation made is looked at, described and planned on the phone',
   await expect.poll(() => description.inputValue()).toMatch(/^Smell it first/)
 
   // Texts that come late would move what follows.
-  await phone.getByText('Written automatically').waitFor()
+  await phone.getByRole('dialog').getByText('Written automatically').waitFor()
   // Who presses a second time after a moment meets what has come in there, and doesn't choose it.
   const consent = phone.getByRole('checkbox', { name: /^Content, rights/ })
   await consent.click({ trial: true })
