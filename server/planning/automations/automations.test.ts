@@ -456,6 +456,21 @@ test('a subject of last season that its owner lists again gets a draft', async (
   expect(body.automations).toMatchObject([{ topicsLeft: 1, nextTopic: 'Kaffee kochen' }])
 })
 
+test('the next draft tells of something else than one that was stopped while it was written', async () => {
+  saveAutomation({ topics: { mode: 'list', list: ['Kaffee kochen', 'Früh aufstehen'] } })
+  server.schedulePass()
+  compose.mockImplementationOnce(async ({ topic }) => {
+    server.cancelRun(runsOf()[0]!.id, 'main')
+    return { slides: [slide(topic)], hook: topic, fields: {}, engine: 'test', formatName: null }
+  })
+  await server.processPass()
+  await server.processPass()
+  expect(runsOf().map(({ state, topic }) => [state, topic])).toEqual([
+    ['cancelled', 'Kaffee kochen'],
+    ['ready', 'Früh aufstehen'],
+  ])
+})
+
 test('a subject whose draft was stopped is left to it, as long as there are others', async () => {
   saveAutomation({ images: 'ai', topics: { mode: 'list', list: ['Kaffee kochen', 'Früh aufstehen'] } })
   server.schedulePass()

@@ -56,9 +56,15 @@ export function createRunWorker({ runs, records, generator, workspaceFor, now }:
     return [...history.topics.slice(-most), ...titles, ...waiting.flatMap(({ topic }) => topic || [])]
   }
 
-  /** Whoever goes on with a draft that had stopped would otherwise have two about the same. */
+  /**
+   * Whoever stopped a draft would see the next one begin with the same, and so have two where the first was nearly
+   * written, or is gone on with.
+   */
   const stoppedTopics = ({ id }: Automation): string[] =>
-    runs.ofAutomation(id).flatMap(({ state, topic }) => (state === 'failed' && topic) || [])
+    runs
+      .ofAutomation(id)
+      .filter(({ state, reason }) => state === 'failed' || (state === 'cancelled' && reason === 'user'))
+      .flatMap(({ topic }) => topic || [])
 
   function listedTopic(automation: Automation): string | null {
     const { topics, history } = automation
