@@ -203,6 +203,75 @@ test('texts that come late join, replace and lose nothing that somebody types', 
   await expect.poll(stored).toBe('Written on a full disk')
 })
 
+test('texts that arrive just as somebody comes to an empty field make way for what they type', async () => {
+  const title = 'How to tell good honey'
+  const slides = [{ title }, { title: 'Let it drip' }]
+  const { id } = (await service.request('/api/drafts', { body: { title, brand: 'Loma', slides } })).body
+  const copy = `/api/drafts/${id}/publish-copy`
+  await expect
+    .poll(async () => (await service.request(copy)).body.publishCopy?.tiktok)
+    .toContain('Let it drip')
+  await openDraft(page, title)
+  const isThere = Promise.withResolvers<void>()
+  await page.route('**/publish-copy*', async (route) => {
+    await isThere.promise
+    await route.fallback()
+  })
+  await button('Publish…').click()
+  const description = page.getByRole('textbox', { name: 'Description', exact: true })
+  // The panel has them by then, and draws them next.
+  await description.evaluate((field) => {
+    const { json } = Response.prototype
+    Response.prototype.json = async function () {
+      const answer = await json.call(this)
+      if (this.url.includes('/publish-copy')) {
+        Response.prototype.json = json
+        void (async () => {
+          for (let step = 0; step < 500; step++) await null
+          field.focus()
+        })()
+      }
+      return answer
+    }
+  })
+  expect(await description.inputValue()).toBe('')
+  isThere.resolve()
+  await expect.poll(() => description.inputValue()).toContain('Let it drip')
+  await page.keyboard.type('My own words')
+  expect(await description.inputValue()).toBe('My own words')
+  await page.reload()
+  await page.unroute('**/publish-copy*')
+})
+
+test.each([
+  ['instagram', 'tiktok'],
+  ['tiktok', 'instagram'],
+])('a description typed for %s stays when its automation turns out to post to %s', async (usual, wished) => {
+  const title = `How to tell good figs for ${wished}`
+  const slides = [{ title }, { title: 'Press them gently' }]
+  await service.request('/api/drafts', { body: { title, brand: 'Loma', slides } })
+  const key = 'dividaro:publish-channels'
+  await page.evaluate(([key, usual]) => localStorage.setItem(key!, JSON.stringify([usual])), [key, usual])
+  const isTyped = Promise.withResolvers<void>()
+  await page.route('**/automations/channels?*', async (route) => {
+    await isTyped.promise
+    await route.fulfill({ json: { channels: [wished] } })
+  })
+  await openDraft(page, title)
+  await button('Publish…').click()
+  const description = page.getByRole('textbox', { name: 'Description', exact: true })
+  await expect.poll(() => description.inputValue()).toContain('Press them gently')
+  await description.fill('My own words')
+  isTyped.resolve()
+  const names = { tiktok: 'TikTok', instagram: 'Instagram' }
+  const choice = page.getByRole('switch', { name: `Publish to ${names[wished as 'tiktok']}` })
+  await expect.poll(() => choice.isChecked()).toBe(true)
+  expect(await description.inputValue()).toBe('My own words')
+  await page.evaluate((key) => localStorage.removeItem(key), key)
+  await page.reload()
+  await page.unroute('**/automations/channels?*')
+})
+
 test('whoever asks for new texts gets new ones, though the page was loaded anew while it waited for the last', async () => {
   const title = 'How to store good cheese'
   const slides = [{ title }, { title: 'Wrap it in paper' }]

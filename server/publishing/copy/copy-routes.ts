@@ -143,7 +143,11 @@ export function createCopyRoutes(options: CopyRoutesOptions): RouteHandler {
     if (request.method === 'GET') {
       if (url.searchParams.get('panel') === '1') copy.touch(id)
       copy.ensure(draft)
-    } else if (!(await change(draft, await body(request, 20_000), response))) return true
+    } else {
+      const input = await body(request, 20_000)
+      // Over slow Wi-Fi, what was typed before may have come into the draft meanwhile.
+      if (!(await change(store.get<Draft>('draft', id) ?? draft, input, response))) return true
+    }
     json(response, 200, copy.view(store.get<Draft>('draft', id) ?? draft))
     return true
   }

@@ -1,13 +1,18 @@
 import { mkdtempSync, rmSync } from 'node:fs'
+import type { IncomingMessage, ServerResponse } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { PassThrough } from 'node:stream'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { AppError } from '../../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../../src/models/core/json.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import { copySourceHash } from '../../../src/models/publishing/publication-copy.ts'
+import type { Workspace } from '../../../src/models/workspace/workspaces.ts'
 import { type CoreStore, openDocumentStore } from '../../core/document-store.ts'
+import { createCopyRoutes } from './copy-routes.ts'
 import { createPublishCopyService, type PublishCopyService } from './publish-copy.ts'
+import type { SocialCopyJobs } from './social-copy-jobs.ts'
 
 let folder: string
 let store: CoreStore
@@ -150,6 +155,34 @@ test('new texts that are asked for twice, as after closing and opening the panel
   expect(asked).toHaveLength(2)
   await copy.regenerate('d')
   expect(asked).toHaveLength(3)
+})
+
+test('words that arrive bit by bit leave those that came into the slideshow meanwhile', async () => {
+  save()
+  await pass(2000)
+  copy.touch('d')
+  copy.edit(draft(), { tiktok: 'Selbst geschrieben' })
+  const answer = createCopyRoutes({
+    store,
+    copy,
+    jobs: {} as SocialCopyJobs,
+    workspaceFor: (id) => ({ id }) as Workspace,
+    maintenanceActive: () => false,
+    now: () => new Date().toISOString(),
+  })
+  const path = '/api/drafts/d/publish-copy'
+  const request = Object.assign(new PassThrough(), { method: 'POST', headers: {} })
+  const answered = answer(request as unknown as IncomingMessage, { destroyed: true } as ServerResponse, {
+    path,
+    url: new URL(path, 'http://localhost'),
+    fromLocalOrigin: true,
+  })
+  request.write('{"edit":{"title":')
+  copy.release('d')
+  request.end('"Suppen im Winter"}}')
+  await answered
+  copy.release('d')
+  expect(stored()).toMatchObject({ title: 'Suppen im Winter', tiktok: 'Selbst geschrieben' })
 })
 
 test('words that were held up never replace what somebody else has written since', async () => {

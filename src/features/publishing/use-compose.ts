@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { type AccountChoice, readSocialAccountDefaults } from '../../clients/account-preflight-client.ts'
 import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { type AccountTargets, channelsWithSlides } from '../../clients/publication-recovery.ts'
@@ -311,6 +311,19 @@ export function useCompose(options: ComposeOptions): Compose {
   const captions = publishedCaptions(copy.values)
   const hasTiktok = accounts.some(({ channel, profiles }) => channel === 'tiktok' && profiles.length > 0)
   const layout = captionLayout({ channels, youtubeEnabled: youtube, hasTiktok })
+  const { main } = layout
+  const lastMain = useRef(main)
+  const mainByHand = useRef<CaptionLayout['main'] | null>(null)
+  // Channels and accounts may be heard of late: what somebody has written by then stays in the field that they wrote in.
+  const keepDescription = useEffectEvent((before: CaptionLayout['main']) => {
+    const isOwn = copy.editedNow && copy.typed.has(before) && !copy.typed.has(main)
+    if (isOwn && main !== mainByHand.current) copy.edit(main, copy.values[before])
+    mainByHand.current = null
+  })
+  useLayoutEffect(() => {
+    if (lastMain.current !== main) keepDescription(lastMain.current)
+    lastMain.current = main
+  }, [main])
   const settled = useSettledValue(copy.values, 300)
   // A Short takes title and description of TikTok.
   const needsTiktokCopy = channels.includes('tiktok') || youtube
@@ -426,6 +439,8 @@ export function useCompose(options: ComposeOptions): Compose {
         ? [...panel.selectedChannels, channel]
         : panel.selectedChannels.filter((id) => id !== channel)
       const chosen = ['tiktok', 'instagram', 'youtube'].filter((id) => wanted.includes(id))
+      const isShort = chosen.includes('youtube')
+      mainByHand.current = captionLayout({ channels: chosen, youtubeEnabled: isShort, hasTiktok }).main
       // Whoever corrects a post on one channel still posts the next slideshow on the usual ones.
       const isPreparedAnew = history.publications.some((post) => post.draftId === draftId)
       panel.onSelectedChannelsChange(chosen, isForThisAlone || isPreparedAnew)

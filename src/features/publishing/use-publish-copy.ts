@@ -141,8 +141,8 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     late: null as PublishCopyView | null,
     /** What a person wrote, as the service knows. */
     written: {} as Partial<Record<CopyField, boolean>>,
-    /** The empty field that somebody stands in has just got its text. */
-    isFilled: false,
+    /** Empty fields whose texts have come and are about to show. */
+    filled: new Set<CopyField>(),
     workspaceId: activeWorkspaceId(),
     timer: undefined as ReturnType<typeof setTimeout> | undefined,
     preparedFor: null as string | null,
@@ -165,10 +165,8 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     }
     own.written = view.publishCopy?.edited ?? {}
     const musicPreference = musicPreferenceName(view.musicPreference)
-    const fields = fieldsUnderHand()
-    const filled = fields.filter((field) => own.values[field] !== '')
     // No other text gets in the way of somebody who stands there, but what a person wrote elsewhere is the newest.
-    const underHand = filled.filter((field) => !own.written[field])
+    const underHand = fieldsUnderHand().filter((field) => own.values[field] !== '' && !own.written[field])
     own.late = underHand.length > 0 ? view : null
     const next = applyCopyView(own.values, view, { edited: new Set([...own.edited, ...underHand]), replace })
     setFlags((last) => ({
@@ -179,16 +177,16 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
       musicPreference: musicPreference || last.musicPreference,
     }))
     if (next !== own.values) setArrivals((last) => last + 1)
-    own.isFilled ||= fields.some((field) => !filled.includes(field) && next[field] !== own.values[field])
+    for (const field of COPY_FIELDS) if (own.values[field] === '' && next[field] !== '') own.filled.add(field)
     show(next)
   })
-  // Whoever was about to write there types in its place.
+  // Whoever was about to write there types in its place, also when they have only come to the field meanwhile.
   // biome-ignore lint/correctness/useExhaustiveDependencies: once the field shows it
   useLayoutEffect(() => {
     const field = document.activeElement
     const isText = field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement
-    if (own.isFilled && isText) field.select()
-    own.isFilled = false
+    if (isText && fieldsUnderHand().some((name) => own.filled.has(name))) field.select()
+    own.filled.clear()
   }, [values, own])
 
   /**
@@ -345,7 +343,7 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     edit(field, text) {
       own.edited.add(field)
       own.saved.delete(field)
-      own.isFilled = false
+      own.filled.clear()
       own.unsaved[field] = text
       own.typedAt[field] = Date.now()
       kept?.keep(field, { text, at: own.typedAt[field] })
