@@ -74,7 +74,7 @@ function keepPress(press: Press): void {
 function noteKey(target: EventTarget | null, at: number): void {
   const { x, y } = (isStandIn(target) && presses[0]) || { x: at * NEXT_TAP_PX, y: NOWHERE }
   // Enter in a field presses the button of its form.
-  keepPress({ control: target as Element, at, x, y })
+  keepPress({ control: target as Element | null, at, x, y })
 }
 
 function controlAt(target: EventTarget | null): Element | null {
@@ -96,7 +96,8 @@ function stopStrayKey(event: KeyboardEvent): void {
   const follows = keyed.count > 0 && key === keyed.key && (repeat || isSoon)
   if (!follows) Object.assign(keyed, { key, target, count: 0 })
   if (KEYS.includes(key) && !repeat) keyed.count++
-  if (PRESSING.includes(key) && !repeat) noteKey(target, at)
+  // Any other key leads elsewhere, too, as those that open a dialog.
+  if (!repeat) noteKey(PRESSING.includes(key) ? target : null, at)
   keyed.at = at
   const control = target instanceof Element ? target.closest(CONTROLS) : null
   // Hands that let go slowly mean one press, also when it began in another window.
