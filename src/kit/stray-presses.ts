@@ -96,8 +96,9 @@ function stopStrayKey(event: KeyboardEvent): void {
   const follows = keyed.count > 0 && key === keyed.key && (repeat || isSoon)
   if (!follows) Object.assign(keyed, { key, target, count: 0 })
   if (KEYS.includes(key) && !repeat) keyed.count++
-  // Any other key leads elsewhere, too, as those that open a dialog.
-  if (!repeat) noteKey(PRESSING.includes(key) ? target : null, at)
+  const isPress = PRESSING.includes(key)
+  // A letter may open a dialog, which then came up under no finger.
+  if (!repeat && (isPress || key.length === 1)) noteKey(isPress ? target : null, at)
   keyed.at = at
   const control = target instanceof Element ? target.closest(CONTROLS) : null
   // Hands that let go slowly mean one press, also when it began in another window.
