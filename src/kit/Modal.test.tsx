@@ -181,6 +181,44 @@ test('a second press on what opens a dialog chooses nothing in it', async () => 
   expect(choose).not.toHaveBeenCalled()
 })
 
+test('whoever has pressed something in a new dialog may press what lies right beside it at once', {
+  retry: 0,
+}, async () => {
+  const choose = vi.fn()
+  const at = (left: number) => ({ position: 'fixed', top: 300, left, width: 18, minWidth: 0 }) as const
+  await render(<BrandName />)
+  await opener().click()
+  await render(
+    <Modal title="Days" onClose={() => {}}>
+      <Button style={at(200)}>1</Button>
+      <Button style={at(220)} onClick={choose}>
+        2
+      </Button>
+    </Modal>,
+  )
+  await page.getByRole('button', { name: '1' }).click()
+  await page.getByRole('button', { name: '2' }).click()
+  expect(choose).toHaveBeenCalledOnce()
+})
+
+test('whoever opens a dialog with a key may press at once what lies where they last clicked', {
+  retry: 0,
+}, async () => {
+  const choose = vi.fn()
+  await render(<Button style={all}>Slides</Button>)
+  await page.getByRole('button', { name: 'Slides' }).click()
+  await userEvent.keyboard('{Control>}k{/Control}')
+  await render(
+    <Modal title="Search" onClose={() => {}}>
+      <Button style={all} onClick={choose}>
+        Good coffee
+      </Button>
+    </Modal>,
+  )
+  await page.getByRole('button', { name: 'Good coffee' }).click()
+  expect(choose).toHaveBeenCalledOnce()
+})
+
 test('the question whether typed text may go ends when there is none any more', async () => {
   const closed = vi.fn()
   const show = (dirty: boolean, saved = false) => (

@@ -74,7 +74,7 @@ function keepPress(press: Press): void {
 function noteKey(target: EventTarget | null, at: number): void {
   const { x, y } = (isStandIn(target) && presses[0]) || { x: at * NEXT_TAP_PX, y: NOWHERE }
   // Enter in a field presses the button of its form.
-  keepPress({ control: target as Element, at, x, y })
+  keepPress({ control: target as Element | null, at, x, y })
 }
 
 function controlAt(target: EventTarget | null): Element | null {
@@ -96,7 +96,9 @@ function stopStrayKey(event: KeyboardEvent): void {
   const follows = keyed.count > 0 && key === keyed.key && (repeat || isSoon)
   if (!follows) Object.assign(keyed, { key, target, count: 0 })
   if (KEYS.includes(key) && !repeat) keyed.count++
-  if (PRESSING.includes(key) && !repeat) noteKey(target, at)
+  const isPress = PRESSING.includes(key)
+  // A letter may open a dialog, which then came up under no finger.
+  if (!repeat && (isPress || key.length === 1)) noteKey(isPress ? target : null, at)
   keyed.at = at
   const control = target instanceof Element ? target.closest(CONTROLS) : null
   // Hands that let go slowly mean one press, also when it began in another window.

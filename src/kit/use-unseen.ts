@@ -21,20 +21,23 @@ export function useUnseen(step?: unknown) {
     changedAt.current = performance.now()
     renewPress()
   }, [step])
+  /** Whoever writes or has pressed something in it has seen it. */
+  const markSeen = () => {
+    changedAt.current = 0
+  }
   const ignoreUnseen = (event: MouseEvent) => {
     const isNew = event.detail > 0 && performance.now() - changedAt.current < NEW_MS
-    if (!isNew || !presses[0]?.control || !isUnseen()) return
-    event.preventDefault()
-    event.stopPropagation()
+    if (!isNew || !presses[0]?.control) return
+    if (isUnseen()) {
+      event.preventDefault()
+      event.stopPropagation()
+    } else markSeen()
   }
   return {
     // A slider moves before the click.
     onMouseDownCapture: ignoreUnseen,
     onClickCapture: ignoreUnseen,
-    // Who writes in it has seen it.
-    onInput() {
-      changedAt.current = 0
-    },
+    onInput: markSeen,
   }
 }
 

@@ -66,7 +66,8 @@ export function useDiscoverySearch(
   const [reloads, setReloads] = useState(0)
   const lastIdentity = useRef('')
   const lastList = useRef('')
-  const lastQuery = useRef('')
+  /** Of the cards that somebody may aim at. */
+  const shownQuery = useRef<string | null>(null)
 
   useEffect(watchHand, [])
   const hasFailed = useEffectEvent(() => error !== '')
@@ -100,13 +101,14 @@ export function useDiscoverySearch(
     const isMore = list === lastList.current
     lastList.current = list
     // Nobody has asked for anything new: a search that runs finds more every second.
-    const isNews = query === lastQuery.current && result !== null
-    lastQuery.current = query
+    const isNews = query === shownQuery.current
+    if (!isNews) shownQuery.current = null
     try {
       const data = await loadAnswer(params, { cache, signal, isMore })
       if (isMore) await new Promise<void>(whenCalm)
       if (isNews) await untilHandRests(signal)
       if (signal.aborted) return
+      shownQuery.current = data.items.length > 0 ? query : null
       // Many cards are drawn in slices, between which the page goes on scrolling.
       startTransition(() => {
         setResult(data)
