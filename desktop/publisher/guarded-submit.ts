@@ -169,9 +169,9 @@ export async function awaitSubmitOutcome({
     if (confirmed.length >= confirmLimit) return false
     const question = await driver.page('post-confirm').catch(() => null)
     if (question?.count !== 1 || !question.label) return false
-    const { clicked } = await driver.clickTrusted([question.label], { dialog: true, confirmDialog: true })
-    if (clicked) confirmed.push(question.label)
-    return clicked === true
+    const isAnswered = await driver.answer(question.label)
+    if (isAnswered) confirmed.push(question.label)
+    return isAnswered
   }
 
   while (clockMs() < deadline) {

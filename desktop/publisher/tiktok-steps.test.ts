@@ -61,7 +61,11 @@ const outcomes: [name: string, treatment: Partial<FakeTikTok['treatment']>, proo
     { afterPost: 'review' },
     { signal: 'verified-pending-post', verification: { underReview: true } },
   ],
-  ['a question after the click', { afterPost: 'question' }, { signal: 'verified-post' }],
+  [
+    'a question after the click, below one that nobody has answered',
+    { afterPost: 'question', isNewAccount: true },
+    { signal: 'verified-post' },
+  ],
   [
     'a composer that leads elsewhere',
     { afterPost: 'away' },

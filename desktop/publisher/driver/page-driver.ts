@@ -44,11 +44,8 @@ export interface PageDriver {
   clickInstagramChoice(labels: readonly string[]): Promise<ClickAnswer>
   /** How many controls would match. */
   probe(labels: readonly string[], dialog?: boolean): Promise<number>
-  /** Where a page may ignore clicks of scripts. */
-  clickTrusted(
-    labels: readonly string[],
-    scope?: { dialog?: boolean; confirmDialog?: boolean },
-  ): Promise<ClickAnswer & { trusted?: boolean }>
+  /** With a mouse, as the page may ignore scripts, unless something covers its question, as a cookie banner does. */
+  answer(label: string): Promise<boolean>
   /** Types the whole text and reads it back. Nothing is ever cut. */
   fill(selector: string, value: string): Promise<void>
   /** The text already stands in its field. Its hashtags become links only when chosen from the page's own list. */
@@ -271,15 +268,12 @@ export function makeDriver(view: WebContentsView, platform: AccountPlatform): Pa
       const answer = await clickLabels({ labels, dialog, probe: true })
       return 'count' in answer ? answer.count : 0
     },
-    async clickTrusted(labels, { dialog = false, confirmDialog = false } = {}) {
+    async answer(label) {
       await check()
-      const { count, x, y, hit } = await page('click-target', { labels, dialog, confirmDialog })
-      if (count !== 1) return { clicked: false, count }
-      if (hit && x !== undefined && y !== undefined) {
-        await input.click(x, y)
-        return { clicked: true, trusted: true }
-      }
-      return { ...(await page('click', { labels, dialog })), trusted: false }
+      const target = await page('answer-target', { label, press: false })
+      if (!target?.hit) return (await page('answer-target', { label, press: true })) !== null
+      await input.click(target.x, target.y)
+      return true
     },
     fill: (selector, value) => withFocus(() => fill(selector, value)),
     linkHashtags: (selector, value) => withFocus(() => linkHashtags(selector, value)),

@@ -393,24 +393,15 @@ export const composerCommands = {
     )
   },
 
-  'click-target'({ labels, dialog = false, confirmDialog = false }) {
-    const first = firstDialog()
-    const scopes: Node[] = confirmDialog
-      ? visibleAll('[role="dialog"],[role="alertdialog"],[class*="modal" i]')
-      : dialog
-        ? first
-          ? [first]
-          : []
-        : [document]
+  'answer-target'({ label, press }) {
+    const dialogs = visibleAll('[role="dialog"],[role="alertdialog"],[class*="modal" i]')
     const matching = visibleAll(CONTROLS).filter(
       (control) =>
-        hasLabel(control, labels) && isEnabled(control) && scopes.some((scope) => scope.contains(control)),
+        hasLabel(control, [label]) &&
+        isEnabled(control) &&
+        dialogs.some((dialog) => dialog.contains(control)),
     )
-    const found = innermost(matching)
-    const [only] = found
-    if (!only || found.length > 1) return { count: found.length }
-    const point = centerOf(only)
-    return { count: 1, ...point, hit: isOnTop(only, point) }
+    return pointAt(innermost(matching), press)
   },
 
   create({ press }) {

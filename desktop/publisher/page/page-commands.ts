@@ -188,7 +188,8 @@ export interface PageCommands {
   /** Whether such a control is there, and can't be pressed yet. */
   'held-back'(request: Labelled): boolean
   'next-slide'(request: { names?: readonly string[]; probe?: boolean }): ClickAnswer
-  'click-target'(request: Labelled & { confirmDialog?: boolean }): { count: number } & Partial<PagePoint>
+  /** Where the answer to an open question is, pressed by a script or left to a mouse. */
+  'answer-target'(request: { label: string; press: boolean }): PagePoint | null
   /** Where Instagram's button for a new post is, pressed by a script or left to a mouse. */
   create(request: { press: boolean }): PagePoint | null
   'instagram-entry'(request: { reel: boolean }): { submenu: boolean; direct: boolean }

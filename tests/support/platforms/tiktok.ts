@@ -43,7 +43,10 @@ export interface TikTokTreatment {
   rewritesTags: boolean
   /** A counter says "0/4000" whatever is typed. */
   hasIdleCounter: boolean
-  /** Wants to know about content checks first, and a moment after the AI switch whether its label is meant. */
+  /**
+   * Wants to know about content checks first, and a moment after the AI switch whether its label is meant. Until somebody
+   * answers, no mouse reaches what is below.
+   */
   isNewAccount: boolean
 }
 
@@ -224,6 +227,7 @@ ${treatment.hasLatePicture ? '<img alt="" src="/late.png">' : ''}
   }
   const ask = (question, onYes) => {
     const layer = document.createElement('div')
+    layer.style.cssText = 'position: fixed; inset: 0; z-index: 9; background: white'
     layer.innerHTML = '<div role="dialog">' + question + ' <button>Not now</button><button>Turn on</button></div>'
     layer.querySelectorAll('button').forEach((button, index) => button.onclick = () => { layer.remove(); if (index > 0) onYes() })
     document.body.append(layer)
@@ -294,7 +298,7 @@ ${treatment.hasLatePicture ? '<img alt="" src="/late.png">' : ''}
   }
   at('post').onclick = () => {
     if (treatment.afterPost !== 'question') return send()
-    at('layer').innerHTML = '<div role="dialog">Checks are still running. <button>Post now</button></div>'
-    at('layer').querySelector('button').onclick = send
+    document.body.insertAdjacentHTML('beforeend', '<div role="dialog" id="confirm">Checks are still running. <button>Post now</button></div>')
+    document.querySelector('#confirm button').onclick = send
   }
 </script>`
