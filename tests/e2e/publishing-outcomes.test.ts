@@ -740,6 +740,22 @@ test('a post waits for the picture that was ordered for a slide, not for one tha
   words.resolve()
   await close()
   await page.unroute(byAi)
+
+  // Their own photo may take as long, as from a phone on slow Wi-Fi.
+  const photo = Promise.withResolvers<void>()
+  await page.route('**/api/vault', async (route) => {
+    await photo.promise
+    await route.fallback()
+  })
+  await page.locator('.inspector').getByRole('button', { name: 'Image', exact: true }).click()
+  await button('Replace').click()
+  await page.locator('.inspector input[type=file]').setInputFiles('public/ui/starter/home-1.jpg')
+  await publish()
+  await waits.waitFor()
+  photo.resolve()
+  await waits.waitFor({ state: 'hidden' })
+  await close()
+  await page.unroute('**/api/vault')
 })
 
 test('a new post to an account that was renamed leads to where its new name is taken over', async () => {

@@ -15,6 +15,7 @@ import type { Draft } from '../../models/drafts/draft-types.ts'
 import { hasPendingImages } from '../../models/drafts/pending-images.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
+import { uploadedPhotos } from '../../screens/studio/slide-pictures.ts'
 import { answerSlide } from '../open-draft/late-answer.ts'
 import { changeDraft } from '../open-draft/open-draft.ts'
 import type { AppController, OpenDraft } from './app-types.ts'
@@ -246,9 +247,10 @@ export async function uploadPhoto(
   let shown: File | undefined
   const upload = {}
   const end = beginPageWork()
-  const key = editor.slideKeys.follow(slides)[slideIndex]!
-  editor.uploads.set(key, upload)
-  const isLatest = () => editor.uploads.get(key) === upload
+  const { slideKeys } = editor
+  const key = slideKeys.follow(slides)[slideIndex]!
+  uploadedPhotos.set(slideKeys, key, upload)
+  const isLatest = () => uploadedPhotos.get(slideKeys, key) === upload
   changeDraft(app, editor, ({ uploading }) => ({ uploading: uploading + 1 }))
   app.update({ error: '' })
   try {
@@ -280,13 +282,12 @@ export async function uploadPhoto(
       return send(Number.POSITIVE_INFINITY)
     })
     placeAsset(app, asset)
-    if (!isLatest()) return shown
-    await place(asset.url)
+    if (isLatest()) await place(asset.url)
     app.commands.notify('Bild in deiner Bildsammlung gespeichert.')
   } catch (error) {
     if (isLatest()) app.commands.fail(error)
   } finally {
-    if (isLatest()) editor.uploads.delete(key)
+    if (isLatest()) uploadedPhotos.set(slideKeys, key, null)
     changeDraft(app, editor, ({ uploading }) => ({ uploading: uploading - 1 }))
     end()
   }

@@ -17,8 +17,6 @@ export interface EditorContext {
   /** Settles when every save queued so far has settled. */
   saveTail: Promise<unknown>
   rewrite: { readonly signal: unknown; abort(reason?: unknown): void } | null
-  /** The token of the latest image upload by slide key, while it is on its way. */
-  uploads: Map<number, unknown>
   /** Finds the slide that an answer was asked for. */
   slideKeys: SlideKeys
   /** What can be undone, for as long as the slideshow is open: also while its idea or another page shows. */
@@ -39,7 +37,6 @@ export function createEditorContext(draftId: string | null = null): EditorContex
     draftId,
     saveTail: Promise.resolve(),
     rewrite: null,
-    uploads: new Map(),
     slideKeys,
     history: createEditorHistory({ describe: describeEditorChange, slideKeys }),
     received: new WeakSet(),

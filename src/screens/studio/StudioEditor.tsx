@@ -42,7 +42,13 @@ import { PanelResizer } from './PanelResizer.tsx'
 import { PreviewDialog } from './PreviewDialog.tsx'
 import { usePanelSizes } from './panel-sizes.ts'
 import { knownChannels, saveSwitchedChannels } from './publish-channels.ts'
-import { isStillWanted, leavePictures, orderedPictures, orderedStickers } from './slide-pictures.ts'
+import {
+  isStillWanted,
+  leavePictures,
+  orderedPictures,
+  orderedStickers,
+  uploadedPhotos,
+} from './slide-pictures.ts'
 import { ToolRail } from './ToolRail.tsx'
 import { useEditorOf } from './use-editor.ts'
 import { useSheetFocus } from './use-sheet-focus.ts'
@@ -248,6 +254,7 @@ function Publishing({ onComing }: { onComing: (isComing: boolean) => void }): JS
   const { slideKeys } = props.editor
   const awaitsPicture = useAnyLastingState(orderedPictures, slideKeys, props.slides, isStillWanted)
   const awaitsSticker = useAnyLastingState(orderedStickers, slideKeys, props.slides, ({ isLeft }) => !isLeft)
+  const awaitsPhoto = useAnyLastingState(uploadedPhotos, slideKeys, props.slides, () => true)
   const isReworded = useAnyLastingState(assists, slideKeys, props.slides, () => true)
   return (
     <Suspense fallback={<PanelIsComing onComing={onComing} />}>
@@ -256,7 +263,7 @@ function Publishing({ onComing }: { onComing: (isComing: boolean) => void }): JS
         brand={brand.brand ?? ''}
         language={brand.language}
         image={studioImage}
-        awaitsPicture={awaitsPicture || awaitsSticker}
+        awaitsPicture={awaitsPicture || awaitsSticker || awaitsPhoto}
         onLeavePicture={() => leavePictures(props.editor, props.slides)}
         awaitsTexts={() => isReworded || props.textsUnderWay() !== null}
         openRequest={state.publishRequest}

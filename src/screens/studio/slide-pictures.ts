@@ -32,6 +32,9 @@ export const orderedPictures = createLastingState<OrderedPicture>()
 /** A sticker that is being made for a slide, or cut out. */
 export const orderedStickers = createLastingState<Pick<OrderedPicture, 'isLeft'>>()
 
+/** The latest photo that is being uploaded for a slide, until its person chooses another one. */
+export const uploadedPhotos = createLastingState<object>()
+
 /** A picture that was chosen meanwhile is the newer wish. */
 export const isStillWanted = (order: OrderedPicture, slide: Slide): boolean =>
   !order.isLeft && slide.image === order.image
@@ -44,6 +47,7 @@ export function leavePictures({ draftId, slideKeys }: EditorContext, slides: rea
     const order = orderedPictures.get(slideKeys, key)
     if (order) orderedPictures.set(slideKeys, key, { ...order, isLeft: true })
     if (orderedStickers.get(slideKeys, key)) orderedStickers.set(slideKeys, key, { isLeft: true })
+    uploadedPhotos.set(slideKeys, key, null)
   }
 }
 
@@ -73,7 +77,7 @@ export async function orderPicture(
   asked: Slide,
   { editor, prompt, takesUp }: PictureOrder,
 ): Promise<{ index: number; image: string }> {
-  const { draftId, slideKeys, uploads } = editor
+  const { draftId, slideKeys } = editor
   const slides = deck.slides()
   const place = slideKeys.find(asked, slides)
   const key = slideKeys.follow(slides)[place]
@@ -95,7 +99,7 @@ export async function orderPicture(
     const answered = await deck.answerSlide(asked, (current, at) => {
       index = at
       const order = key === undefined ? null : orderedPictures.get(slideKeys, key)
-      const isReplaced = key !== undefined && uploads.has(key)
+      const isReplaced = key !== undefined && uploadedPhotos.get(slideKeys, key) !== null
       return !isReplaced && isStillWanted(order ?? asked, current)
         ? showPhoto({ ...current, image })
         : current

@@ -13,7 +13,7 @@ import { showPhoto } from '../deck-operations.ts'
 import { useEditor } from '../editor-state.ts'
 import { type ImageChoice, sourceFiles } from '../image-choices.ts'
 import { useLastingState } from '../lasting-state.ts'
-import { orderedPictures } from '../slide-pictures.ts'
+import { orderedPictures, uploadedPhotos } from '../slide-pictures.ts'
 import { FOCAL_POSITIONS, ImageCrop } from './ImageCrop.tsx'
 import { ImageRights } from './ImageRights.tsx'
 import { ImageTiles } from './ImageTiles.tsx'
@@ -71,7 +71,7 @@ export function ImagePanel(): JSX.Element {
   const pick = ({ url }: ImageChoice) => {
     if (url === image) return
     // A photo that is still being uploaded was the earlier wish.
-    props.editor.uploads.delete(slideKey)
+    uploadedPhotos.set(props.editor.slideKeys, slideKey, null)
     commands.seal()
     // A picture that is chosen is meant to be seen. Its texts stay as they are.
     commands.changeSlide((current) =>
