@@ -193,7 +193,8 @@ test('a stop whose answer is lost is asked for again, and nothing says that it f
     const cancelPublication = async () => ({ cancelling: false, reason: 'not-running' })
     Object.assign(window, { vazuvedDesktop: { cancelPublication } })
   })
-  await page.getByRole('button', { name: 'Cancel: Bread on its way' }).click()
+  // Each next one comes in where the last press was: a pointer would first have to rest.
+  await page.getByRole('button', { name: 'Cancel: Bread on its way' }).press('Enter')
   const stopped = page.getByRole('status').filter({ hasText: 'Stopped by you · Bread on its way' })
   await stopped.getByRole('button', { name: 'View' }).waitFor()
   await page.getByRole('button', { name: 'Activity' }).click()
@@ -210,7 +211,7 @@ test('a stop whose answer is lost is asked for again, and nothing says that it f
       return answers.length === 1 ? route.abort() : route.fulfill({ response })
     })
     const row = panel.getByRole('listitem').filter({ hasText: title }).first()
-    await row.getByRole('button', { name: 'Cancel' }).click()
+    await row.getByRole('button', { name: 'Cancel' }).press('Enter')
     await expect.poll(() => answers).toEqual(expected)
     await row.getByRole('button', { name: 'Cancel' }).waitFor({ state: 'detached' })
     expect(await panel.getByRole('alert').count()).toBe(0)
