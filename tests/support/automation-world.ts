@@ -15,7 +15,7 @@ import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { drawnContentHash } from '../../src/models/drafts/drawn-content.ts'
-import type { Automation } from '../../src/models/planning/automation.ts'
+import type { Automation, AutomationRun } from '../../src/models/planning/automation.ts'
 import type {
   ApprovalItem,
   AutomationsState,
@@ -93,6 +93,8 @@ export class AutomationWorld {
   private readonly automations: string[] = []
   private isLossy = false
   private isDead = false
+  /** Counts its starts. */
+  private life = 0
   /** Everything is set up. */
   private hasBegun = false
   /** Nothing happens by chance. */
@@ -101,6 +103,8 @@ export class AutomationWorld {
   private oncePrepared?: () => Promise<unknown>
   /** Slideshows that its owner threw away or took off the calendar, by channel, until they want them sent after all. */
   private readonly refused = new Set<string>()
+  /** Drafts that their owner stopped while they were made, by their run. */
+  private readonly stopped = new Set<string>()
 
   constructor(seed: number) {
     this.seed = seed * 7919 + 1
@@ -147,9 +151,12 @@ export class AutomationWorld {
   private start(): void {
     const { data } = this
     this.isDead = false
+    const life = ++this.life
     const store: typeof this.store = {
       ...this.store,
       put: (kind, document) => {
+        // The one before has ended, whatever it was doing.
+        if (life !== this.life) throw new Killed()
         this.writeOrDie()
         const stored = this.store.put(kind, document)
         this.writeOrDie()
@@ -171,6 +178,9 @@ export class AutomationWorld {
       collection: () => ({ items: [] }),
       compose: async ({ topic }) => {
         if (this.chance(0.1)) throw new AppError('Überlastet.', { code: 'provider-busy' })
+        // Its owner thinks better of it while the AI writes.
+        if (this.chance(0.2)) await this.act()
+        if (life !== this.life) throw new Killed()
         const hook = `${topic} ${this.clock}`
         const slides = [hook, 'Zwei'].map((title) => ({ title, body: '', image: '/media/a.jpg' }) as Slide)
         return { slides, hook, fields: { format: 'Tipps' }, engine: null, formatName: null }
@@ -203,7 +213,7 @@ export class AutomationWorld {
     try {
       await work()
     } catch (error) {
-      if (!this.isDead || error instanceof Wrong) throw error
+      if (!(this.isDead || error instanceof Killed) || error instanceof Wrong) throw error
     }
     this.revive()
   }
@@ -332,6 +342,8 @@ export class AutomationWorld {
     const due = { runnerId: 'mac', isFree: true, allWorkspaces: true }
     const { job, send } = await this.ask<{ job?: ScheduleJob; send?: JsonRecord }>('schedule/claim', due)
     if (!job || !send) return
+    const { automationRunId } = this.store.get<StoredPublication>('publication', job.publicationId)!
+    if (this.stopped.has(automationRunId ?? '')) throw new Wrong(`${job.draftId} was stopped, and goes out`)
     const report = (outcome: JsonRecord) =>
       this.ask(`schedule/jobs/${job.id}/report`, { claimToken: send.claimToken, ...outcome })
     if (this.chance(0.1)) {
@@ -415,6 +427,12 @@ export class AutomationWorld {
       const { automations } = await this.ask<AutomationsState>('automations')
       const runId = this.pick(automations)?.lastFailure?.runId
       if (runId) await this.ask(`automations/runs/${encodeURIComponent(runId)}/retry`, {})
+    },
+    stop: () => {
+      const run = this.store.list<AutomationRun>('automation-run').find(({ state }) => state === 'generating')
+      if (!run) return
+      this.planning.cancelRun(run.id, 'main')
+      this.stopped.add(run.id)
     },
     'test run': () => this.ask(`automations/${this.someAutomation()}/run`, {}),
     'automatic posting off': () =>

@@ -340,7 +340,8 @@ export function createAutomationRecords({
         const text = more + follow(cta.text.slice(more.length), earlier.name, later.name)
         const theme = follow(follow(topics.theme, earlier.theme, later.theme), earlier.name, later.name)
         if (text === cta.text && theme === topics.theme) continue
-        save({ ...automation, cta: { ...cta, text }, topics: { ...topics, theme } })
+        // A draft whose subject is being chosen begins anew, with the new ones.
+        save({ ...automation, cta: { ...cta, text }, topics: { ...topics, theme }, updatedAt: runs.time() })
         // What it has made about the brand is still wanted.
         const [topicSource, made] = [sourceOf({ ...topics, theme }), sourceOf(topics)]
         for (const run of runs.ofAutomation(automation.id)) {

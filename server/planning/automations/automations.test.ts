@@ -1426,18 +1426,29 @@ test('what was missed before its owner agreed to automatic posting is no trouble
   expect((await ask('GET', '/autopilot?runner=a')).body.items).toEqual([])
 })
 
-test('a draft about a brand goes out by itself, though the brand has another name since', async () => {
-  const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
-  const topics = { mode: 'ai', list: [], theme: 'Luna' }
-  saveAutomation({ delivery: 'autopilot', autopilot: consent, topics, schedule: { times: ['09:00'] } })
-  generate.mockResolvedValueOnce({ ideas: [{ title: 'Kaffee kochen' }] })
-  server.schedulePass()
-  await server.processPass()
-  const luna = { id: 'main', name: 'Luna', brand: 'Luna', benefit: '' } as Workspace
-  server.followBrand(luna, { ...luna, brand: 'Café Luna' })
-  expect(stored('au-1').topics.theme).toBe('Café Luna')
-  expect((await ask('GET', '/autopilot?runner=a')).body.items).toHaveLength(1)
-})
+test.each(['while its subject is chosen', 'since'])(
+  'a draft about a brand goes out by itself, though the brand got another name %s',
+  async (moment) => {
+    const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
+    const topics = { mode: 'ai', list: [], theme: 'Luna' }
+    saveAutomation({ delivery: 'autopilot', autopilot: consent, topics, schedule: { times: ['09:00'] } })
+    const rename = () => {
+      const luna = { id: 'main', name: 'Luna', brand: 'Luna', benefit: '' } as Workspace
+      clock += 1000
+      server.followBrand(luna, { ...luna, brand: 'Café Luna' })
+    }
+    generate.mockImplementation(async () => {
+      if (moment !== 'since' && stored('au-1').topics.theme === 'Luna') rename()
+      return { ideas: [{ title: 'Kaffee kochen' }] }
+    })
+    server.schedulePass()
+    await server.processPass()
+    if (moment === 'since') rename()
+    else await server.processPass()
+    expect(stored('au-1').topics.theme).toBe('Café Luna')
+    expect((await ask('GET', '/autopilot?runner=a')).body.items).toHaveLength(1)
+  },
+)
 
 test('a draft whose subject its owner strikes off while it is made waits for them, though the automation posts by itself', async () => {
   const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
