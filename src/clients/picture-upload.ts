@@ -8,8 +8,8 @@ export type PictureAsset = JsonRecord & { id: string; url: string; name: string 
 
 /** What the service takes. */
 export const MOST_PICTURE_BYTES = 12_000_000
-/** Long enough for a phone. */
-export const UPLOAD_TIMEOUT_MS = 120_000
+/** As long as phones have for a request: several photos at once take minutes on slow Wi-Fi. */
+export const UPLOAD_TIMEOUT_MS = 600_000
 
 /** Adds a picture from this device to the brand's own. */
 export async function uploadPicture(file: File, road?: BrandRoad): Promise<PictureAsset> {
