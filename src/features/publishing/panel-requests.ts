@@ -1,5 +1,6 @@
 import type { askOnce } from '../../clients/ask-once.ts'
 import { apiRequest, type JsonRequestOptions } from '../../clients/json-request.ts'
+import { UPLOAD_TIMEOUT_MS } from '../../clients/picture-upload.ts'
 import { invalidatePublicationHistory } from '../../clients/publication-history-client.ts'
 import { type BrandRoad, roadToBrand } from '../../clients/workspace-scope.ts'
 import { AppError } from '../../models/core/app-error.ts'
@@ -25,7 +26,9 @@ export async function publicationRequest<Answer>(
   road: Partial<BrandRoad> & Pick<JsonRequestOptions, 'headers'> = body ? roadToBrand() : {},
 ): Promise<Answer> {
   try {
-    const answer = await apiRequest<Answer>(path, body, { timeoutMs: timeoutFor(body), ...road })
+    // It brings all slides as pictures.
+    const timeoutMs = body && path === PREPARE ? UPLOAD_TIMEOUT_MS : timeoutFor(body)
+    const answer = await apiRequest<Answer>(path, body, { timeoutMs, ...road })
     if (body && path.startsWith('publications')) invalidatePublicationHistory(road.workspaceId)
     return answer
   } catch (error) {
