@@ -272,6 +272,23 @@ test.each([
   await page.unroute('**/automations/channels?*')
 })
 
+test('Instagram keeps the description that somebody wrote for it once TikTok, with one of its own, is switched off', async () => {
+  const title = 'How to tell good pears'
+  const slides = [{ title }, { title: 'Press near the stem' }]
+  const { id } = (await service.request('/api/drafts', { body: { title, brand: 'Loma', slides } })).body
+  const copy = `/api/drafts/${id}/publish-copy`
+  await service.request(copy, { body: { edit: { instagram: 'Words for Instagram' } } })
+  await openDraft(page, title)
+  await button('Publish…').click()
+  const description = page.getByRole('textbox', { name: 'Description', exact: true })
+  await expect.poll(() => description.inputValue()).toContain('Press near the stem')
+  await description.fill('Words for TikTok')
+  await page.getByRole('switch', { name: 'Publish to TikTok' }).click()
+  await expect.poll(() => description.inputValue()).toBe('Words for Instagram')
+  await page.getByRole('switch', { name: 'Publish to TikTok' }).click()
+  await page.reload()
+})
+
 test('whoever asks for new texts gets new ones, though the page was loaded anew while it waited for the last', async () => {
   const title = 'How to store good cheese'
   const slides = [{ title }, { title: 'Wrap it in paper' }]

@@ -313,13 +313,15 @@ export function useCompose(options: ComposeOptions): Compose {
   const layout = captionLayout({ channels, youtubeEnabled: youtube, hasTiktok })
   const { main } = layout
   const lastMain = useRef(main)
-  const mainByHand = useRef<CaptionLayout['main'] | null>(null)
+  const hasChosen = useRef(false)
   // Channels and accounts may be heard of late: what somebody has written by then stays in the field that they wrote in.
   const keepDescription = useEffectEvent((before: CaptionLayout['main']) => {
-    const isOwn = copy.editedNow && copy.typed.has(before) && !copy.typed.has(main)
-    if (isOwn && main !== mainByHand.current) copy.edit(main, copy.values[before])
-    mainByHand.current = null
+    const isTyped = copy.editedNow && copy.typed.has(before)
+    if (isTyped && !copy.isByHand(main) && !hasChosen.current) copy.edit(main, copy.values[before])
   })
+  useEffect(() => {
+    if (open) hasChosen.current = false
+  }, [open])
   useLayoutEffect(() => {
     if (lastMain.current !== main) keepDescription(lastMain.current)
     lastMain.current = main
@@ -439,8 +441,8 @@ export function useCompose(options: ComposeOptions): Compose {
         ? [...panel.selectedChannels, channel]
         : panel.selectedChannels.filter((id) => id !== channel)
       const chosen = ['tiktok', 'instagram', 'youtube'].filter((id) => wanted.includes(id))
-      const isShort = chosen.includes('youtube')
-      mainByHand.current = captionLayout({ channels: chosen, youtubeEnabled: isShort, hasTiktok }).main
+      // Each channel then shows its own text.
+      hasChosen.current = true
       // Whoever corrects a post on one channel still posts the next slideshow on the usual ones.
       const isPreparedAnew = history.publications.some((post) => post.draftId === draftId)
       panel.onSelectedChannelsChange(chosen, isForThisAlone || isPreparedAnew)

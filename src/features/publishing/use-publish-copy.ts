@@ -80,6 +80,8 @@ export interface PublishCopy {
   values: CopyValues
   /** What the user has written: nobody else fills it. */
   typed: ReadonlySet<CopyField>
+  /** Whether a person wrote it, also earlier or on another device. */
+  isByHand: (field: CopyField) => boolean
   pending: boolean
   /** They say what the slides no longer do: others are about to take their place. */
   outdated: readonly CopyField[]
@@ -332,6 +334,7 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
   const copy: PublishCopy = {
     values,
     typed: own.edited,
+    isByHand: (field) => own.edited.has(field) || own.written[field] === true,
     ...flags,
     loading,
     writing,
@@ -361,9 +364,7 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     async write(saveFirst, isCurrent) {
       setWriting(true)
       const before = own.values
-      const theirs = COPY_FIELDS.filter(
-        (field) => before[field].trim() && (own.edited.has(field) || own.written[field]),
-      )
+      const theirs = COPY_FIELDS.filter((field) => before[field].trim() && copy.isByHand(field))
       try {
         await flush()
         const { id } = await saveFirst()

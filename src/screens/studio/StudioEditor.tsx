@@ -253,7 +253,7 @@ function Publishing({ onComing }: { onComing: (isComing: boolean) => void }): JS
   const { brand, studioImage, setVideoMusicSelection } = props
   const { slideKeys } = props.editor
   const awaitsPicture = useAnyLastingState(orderedPictures, slideKeys, props.slides, isStillWanted)
-  const awaitsSticker = useAnyLastingState(orderedStickers, slideKeys, props.slides, ({ isLeft }) => !isLeft)
+  const awaitsSticker = useAnyLastingState(orderedStickers, slideKeys, props.slides, () => true)
   const awaitsPhoto = useAnyLastingState(uploadedPhotos, slideKeys, props.slides, () => true)
   const isReworded = useAnyLastingState(assists, slideKeys, props.slides, () => true)
   return (

@@ -29,8 +29,8 @@ interface OrderedPicture extends Pick<Slide, 'image'> {
 /** A picture that is being made for a slide, whoever asked for it, in place of the one that it had then. */
 export const orderedPictures = createLastingState<OrderedPicture>()
 
-/** A sticker that is being made for a slide, or cut out. */
-export const orderedStickers = createLastingState<Pick<OrderedPicture, 'isLeft'>>()
+/** Stickers that are being made for a slide, or cut out, and that its person still waits for. */
+export const orderedStickers = createLastingState<readonly object[]>()
 
 /** The latest photo that is being uploaded for a slide, until its person chooses another one. */
 export const uploadedPhotos = createLastingState<object>()
@@ -46,7 +46,7 @@ export function leavePictures({ draftId, slideKeys }: EditorContext, slides: rea
   for (const key of slideKeys.follow(slides)) {
     const order = orderedPictures.get(slideKeys, key)
     if (order) orderedPictures.set(slideKeys, key, { ...order, isLeft: true })
-    if (orderedStickers.get(slideKeys, key)) orderedStickers.set(slideKeys, key, { isLeft: true })
+    orderedStickers.set(slideKeys, key, null)
     uploadedPhotos.set(slideKeys, key, null)
   }
 }

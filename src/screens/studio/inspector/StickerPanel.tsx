@@ -59,12 +59,15 @@ export default function StickerPanel({
   const brand = activeWorkspaceId()
   /** For the slide that it was begun on, which may be gone or full by then: it waits among the brand's own stickers. */
   const insertLater = (news: string) => {
-    orderedStickers.set(slideKeys, slideKey, {})
+    const order = {}
+    const orders = () => orderedStickers.get(slideKeys, slideKey) ?? []
+    orderedStickers.set(slideKeys, slideKey, [...orders(), order])
     return async (asset: StickerAsset | null) => {
-      const isLeft = orderedStickers.get(slideKeys, slideKey)?.isLeft
+      const isWanted = orders().includes(order)
       const item = asset && stickerOf(asset)
-      const isPlaced = item !== null && !isLeft && (await onInsert(item, slide).catch(() => false))
-      orderedStickers.set(slideKeys, slideKey, null)
+      const isPlaced = item !== null && isWanted && (await onInsert(item, slide).catch(() => false))
+      const others = orders().filter((other) => other !== order)
+      orderedStickers.set(slideKeys, slideKey, others.length > 0 ? others : null)
       if (!item) return
       if (isPlaced && activeWorkspaceId() === brand) rememberSticker(item)
       notify(t(isPlaced ? news : 'Dein neuer Sticker liegt unter „Meine Sticker“.'))
