@@ -270,8 +270,8 @@ export function makeDriver(view: WebContentsView, platform: AccountPlatform): Pa
     },
     async answer(label) {
       await check()
-      const target = await page('answer-target', { label, press: false })
-      if (!target?.hit) return (await page('answer-target', { label, press: true })) !== null
+      const target = await page('click-target', { label, press: false })
+      if (!target?.hit) return (await page('click-target', { label, press: true })) !== null
       await input.click(target.x, target.y)
       return true
     },

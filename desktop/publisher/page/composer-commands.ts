@@ -393,7 +393,7 @@ export const composerCommands = {
     )
   },
 
-  'answer-target'({ label, press }) {
+  'click-target'({ label, press }) {
     const dialogs = visibleAll('[role="dialog"],[role="alertdialog"],[class*="modal" i]')
     const matching = visibleAll(CONTROLS).filter(
       (control) =>

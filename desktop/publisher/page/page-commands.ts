@@ -189,7 +189,7 @@ export interface PageCommands {
   'held-back'(request: Labelled): boolean
   'next-slide'(request: { names?: readonly string[]; probe?: boolean }): ClickAnswer
   /** Where the answer to an open question is, pressed by a script or left to a mouse. */
-  'answer-target'(request: { label: string; press: boolean }): PagePoint | null
+  'click-target'(request: { label: string; press: boolean }): PagePoint | null
   /** Where Instagram's button for a new post is, pressed by a script or left to a mouse. */
   create(request: { press: boolean }): PagePoint | null
   'instagram-entry'(request: { reel: boolean }): { submenu: boolean; direct: boolean }
