@@ -79,7 +79,7 @@ const inDays = (days: number) => new Date(Date.now() + days * 86_400_000).toISOS
 const laterDays = () => [3, 4, 5, 6].map((days) => new Date(inDays(days)).getUTCDay()).sort()
 const setTimes = (channel: string, times: string[]) =>
   service.request('/api/schedule/rhythm', {
-    body: { channel, times, weekdays: laterDays(), timezone: 'UTC' },
+    body: { channel, times, weekdays: laterDays(), timezone: 'UTC', cap: 20 },
   })
 
 test('a post is planned, moved by mouse and by keyboard, and caught up on', async () => {
