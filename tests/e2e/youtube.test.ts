@@ -294,7 +294,9 @@ test('the draft’s own video goes out once, although the service is killed in t
   await button(/^Publish(?!ed)/)
     .last()
     .click()
-  await button('Change it in the video studio').click()
+  // What is told of the lost recording may still be there for a moment, with the same button.
+  const music = page.getByRole('region', { name: 'Your video’s music' })
+  await music.getByRole('button', { name: 'Change it in the video studio' }).click()
   await page.getByRole('tab', { name: 'Music', selected: true }).waitFor()
   await openDraft(page, /5 quiet habits/)
   const editorState = () =>
