@@ -152,7 +152,11 @@ export function createInstagram(): FakeInstagram {
         const tiles = own.map(
           ({ code, isReel }) => `<a href="/${handle}/${isReel ? 'reel' : 'p'}/${code}/">Post</a>`,
         )
-        return `<h1>${handle}</h1>${tiles.join(' ') || 'No posts yet'}`
+        const count = posts.filter((post) => post.handle === handle).length
+        const [name, invitation] = treatment.isGerman
+          ? ['Beiträge', 'Fotos teilen']
+          : ['posts', 'Share photos']
+        return `<h1>${handle}</h1><p>${count} ${name}</p>${tiles.join(' ') || (tab ? 'Share a moment' : invitation)}`
       }
       const [, kind, code] = /^\/(p|reels?)\/(\w+)\/$/.exec(pathname) ?? []
       const post = posts.find((known) => known.code === code)
