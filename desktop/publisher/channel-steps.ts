@@ -338,6 +338,11 @@ export async function runChannelSteps(
       ...(timings.studioMs ? { studioMs: timings.studioMs } : {}),
       ...(timings.readBackMs ? { readBackMs: timings.readBackMs } : {}),
     })
+  /** Beside its page: whatever that calls it, it may still be uploading. */
+  const lookOnInstagram = <Result>(step: (beside: ReadPage) => Promise<Result>) =>
+    readBeside(run, step).catch(() => undefined)
+  const findOnInstagram = () =>
+    lookOnInstagram((beside) => reconcileInstagramAfterSubmit(beside, { ...expected, isReel: reel }))
   const verifiedOnInstagram = (url: string) => instagramReceipt(target, url, music)
 
   /** The composer is left only when the platform no longer works on the post in it. */
@@ -365,7 +370,7 @@ export async function runChannelSteps(
       if (!isTikTok) {
         const stage = await driver.page('instagram-readiness').catch(() => null)
         if (!stage?.fieldReady) {
-          const post = await reconcileInstagramAfterSubmit(page, { ...expected, isReel: reel })
+          const post = await findOnInstagram()
           if (post) return verifiedOnInstagram(post.url)
         }
       }
@@ -420,13 +425,13 @@ export async function runChannelSteps(
 
   // Instagram's addresses name nobody, so the post itself has to say whose it is.
   const check = url
-    ? await verifyLinkedPost(page, { platform, account: target, caption, url }).catch(() => undefined)
+    ? await lookOnInstagram((beside) => verifyLinkedPost(beside, { platform, account: target, caption, url }))
     : undefined
   if (check?.verified) return verifiedOnInstagram(check.url)
   if (receipt.explicitSuccess) {
     return { confirmed: true, account: sent.account, signal: 'explicit-success', url: null, music }
   }
-  const post = await reconcileInstagramAfterSubmit(page, { ...expected, isReel: reel })
+  const post = await findOnInstagram()
   if (post) return verifiedOnInstagram(post.url)
   throw new ChannelStop(
     'Keine eindeutige neue Plattform-Bestätigung erhalten. Bitte das Konto prüfen; nicht erneut posten.',

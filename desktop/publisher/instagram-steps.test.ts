@@ -9,6 +9,8 @@ import type { ReelManifest } from '../../src/models/publishing/desktop-run.ts'
 import { FILM_PROBLEMS } from '../../src/models/video/film-problems.ts'
 import { hurry, manifest, openChannelRoom, post, room, signIn } from '../../tests/support/channel-room.ts'
 import type { FakeInstagram } from '../../tests/support/platforms/instagram.ts'
+import { loadUntilDomReady } from '../window/page-tools.ts'
+import type { ChannelRun } from './channel-run.ts'
 import { type ApprovedReel, verifyFiles } from './manifest-check.ts'
 
 openChannelRoom()
@@ -22,10 +24,17 @@ const shares: [treatment: Partial<FakeInstagram['treatment']>, proof: object][] 
 for (const [treatment, proof] of shares) {
   test(`a carousel reaches Instagram whole and nowhere else, and is proven after: ${treatment.afterShare}`, async () => {
     Object.assign(room.instagram.treatment, treatment)
-    expect(await post({ platform: 'instagram' }).receipt).toMatchObject({
+    const loads: string[] = []
+    const load: ChannelRun['load'] = (view, address) => {
+      loads.push(address)
+      return loadUntilDomReady(view, address)
+    }
+    expect(await post({ platform: 'instagram', load }).receipt).toMatchObject({
       ...proof,
       music: { omitted: true },
     })
+    // Leaving its page would cancel a post that is still uploading.
+    expect(loads).toHaveLength(1)
     const caption = expect.stringContaining('#kaffee')
     expect(room.instagram.posts).toMatchObject([
       { caption, photos: 2, isAiLabelled: true, toFacebook: false },
@@ -42,6 +51,7 @@ const pages: [name: string, treatment: Partial<FakeInstagram['treatment']>][] = 
   ],
   ['that knows no Facebook of its account', { hasPlainMenus: true, isAlone: true }],
   ['whose open list of other places gets Facebook late', { hasPlainMenus: true, hasLateFacebook: true }],
+  ['in German', { isGerman: true, hasPlainMenus: true, asksToNotify: true }],
 ]
 for (const [name, treatment] of pages) {
   test(`a carousel reaches an Instagram ${name}`, async () => {

@@ -1,5 +1,9 @@
+import { WebContentsView } from 'electron'
 import { expect, test } from 'vitest'
-import { openChannelRoom, post, room, signIn } from '../../tests/support/channel-room.ts'
+import { hurry, openChannelRoom, post, room, signIn } from '../../tests/support/channel-room.ts'
+import { loadUntilDomReady } from '../window/page-tools.ts'
+import { makeDriver } from './driver/page-driver.ts'
+import { listEarlierPosts } from './read-back.ts'
 
 openChannelRoom()
 
@@ -62,4 +66,23 @@ for (const [platform, moment, button] of ownHands) {
     expect(await receipt).toMatchObject({ confirmed: true, signal: 'verified-post' })
     expect(room[platform].posts).toHaveLength(1)
   }, 60_000)
+}
+
+const beginners: [who: string, platform: 'tiktok' | 'instagram', posts: number][] = [
+  ['has never posted on TikTok', 'tiktok', 0],
+  ['has never posted on a German Instagram', 'instagram', 0],
+  ['has posts there, and no reel', 'instagram', 1],
+]
+for (const [who, platform, count] of beginners) {
+  test(`whoever ${who} is known to have nothing else that their next post could be`, async () => {
+    room.instagram.treatment.isGerman = true
+    if (count) room.instagram.page('/fake/post?caption=old', 'my.shop')
+    const view = new WebContentsView({ webPreferences: { partition: `persist:${platform}` } })
+    const driver = makeDriver(view, platform)
+    hurry()
+    const search = { account: 'my.shop', isReel: platform === 'instagram', timeoutMs: 500 }
+    expect(await listEarlierPosts({ view, driver, load: loadUntilDomReady }, search)).toHaveLength(count)
+    await driver.dispose()
+    view.webContents.close()
+  }, 30_000)
 }

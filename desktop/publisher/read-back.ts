@@ -70,10 +70,14 @@ async function settled<Value, Other>(work: Promise<Value>, other: Other): Promis
 const openInstagramProfile = (page: ReadPage, handle: string, tab = '') =>
   open(page, `${INSTAGRAM}/${handle}/${tab}`)
 
-async function readInstagramGrid({ driver }: ReadPage, handle: string): Promise<string[]> {
+async function readInstagramGrid(
+  { driver }: ReadPage,
+  handle: string,
+  { isBeforePost = false } = {},
+): Promise<string[]> {
   const { posts } = await until(
     () => driver.page('instagram-profile-posts', { account: handle }),
-    ({ ready }) => ready,
+    ({ ready, isNew }) => ready || (isBeforePost && isNew),
     'Instagram-Profil nicht geladen.',
     GRID_LIMIT_MS,
   )
@@ -99,14 +103,16 @@ export async function listEarlierPosts(
     const posts: string[] = []
     for (const tab of isReel ? INSTAGRAM_TABS : ['']) {
       await openInstagramProfile(page, handle, tab)
-      posts.push(...(await readInstagramGrid(page, handle)))
+      const grid = readInstagramGrid(page, handle, { isBeforePost: true })
+      // Without any reel, the second one says so in words of its own.
+      posts.push(...(tab ? await settled(grid, []) : await grid))
     }
     return posts
   }
   await open(page, STUDIO_CONTENT)
   const list = readStudioList(page.driver, { account: handle, expectedCaption: '' }, timeoutMs)
   const content = await settled(list, undefined)
-  if (!content) return (await hasNoTikTokPost(page, handle)) ? [] : undefined
+  if (!content) return (await hasNoTikTokPost(page, handle, { isBeforePost: true })) ? [] : undefined
   const newestFirst = content.rows.toSorted((a, b) => tiktokPostTime(b.id) - tiktokPostTime(a.id))
   return newestFirst.flatMap(({ url }) => linkCandidateUrl('tiktok', url, handle) ?? [])
 }
@@ -124,10 +130,14 @@ const readStudioList = (
   )
 
 /** An account without any post has no list of contents. */
-async function hasNoTikTokPost(page: ReadPage, handle: string): Promise<boolean> {
+async function hasNoTikTokPost(
+  page: ReadPage,
+  handle: string,
+  { isBeforePost = false } = {},
+): Promise<boolean> {
   await open(page, `${TIKTOK}/@${handle}`)
-  const { ready, posts } = await page.driver.page('tiktok-profile-posts', { account: handle })
-  return ready && posts.length === 0
+  const { ready, posts, isNew } = await page.driver.page('tiktok-profile-posts', { account: handle })
+  return posts.length === 0 && (ready || (isBeforePost && isNew))
 }
 
 /** The account's list of contents. Left alone while the page may still be uploading. */

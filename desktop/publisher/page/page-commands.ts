@@ -246,9 +246,15 @@ export interface PageCommands {
   'tiktok-profile-posts'(request: { account: string }): {
     ready: boolean
     posts: { id: string; url: string }[]
+    /** By the account's own number of posts, which may lag behind. */
+    isNew: boolean
   }
   'tiktok-post-detail'(request: PostQuestion): { accountMatched: boolean; captionMatched: boolean }
-  'instagram-profile-posts'(request: { account: string }): { ready: boolean; posts: string[] }
+  'instagram-profile-posts'(request: { account: string }): {
+    ready: boolean
+    posts: string[]
+    isNew: boolean
+  }
   'instagram-post-detail'(request: PostQuestion): {
     url: string | null
     captionMatched: boolean

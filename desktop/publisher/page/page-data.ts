@@ -56,7 +56,10 @@ export const SOUND_SEARCH = [
 export const LABELS = {
   newPost: ['Post', 'Beitrag'],
   next: ['Next', 'Weiter'],
-  shareSection: ['Share to', 'Teilen auf', 'Auch teilen auf'],
+  shareSection: [
+    ...['Share to', 'Also share to', 'Also post to'],
+    ...['auf', 'in'].flatMap((place) => [`Teilen ${place}`, `Auch teilen ${place}`, `Auch posten ${place}`]),
+  ],
   submit: { tiktok: ['Post', 'Posten', 'Veröffentlichen'], instagram: ['Share', 'Teilen'] },
   addSound: ['Add sound', 'Sound hinzufügen', 'Musik hinzufügen', 'Add music'],
   replaceSound: ['Replace', 'Ersetzen'],

@@ -117,14 +117,15 @@ export const readBackCommands = {
 
   'tiktok-profile-posts'({ account }) {
     const handle = handleOf(account)
-    if (location.pathname.toLowerCase() !== `/@${handle}`) return { ready: false, posts: [] }
+    if (location.pathname.toLowerCase() !== `/@${handle}`) return { ready: false, posts: [], isNew: false }
     const posts = new Map<string, { id: string; url: string }>()
     for (const link of visibleAll('a[href]')) {
       const post = tiktokPost(link, handle, ['www.tiktok.com'])
       if (post) posts.set(post.id, { id: post.id, url: post.url.replace(/[?#].*$/, '') })
     }
     const saysEmpty = /no posts|keine beitr[äa]ge|nothing here/i.test(collapse(bodyText()))
-    return { ready: posts.size > 0 || saysEmpty, posts: [...posts.values()] }
+    const isNew = [...document.scripts].some(({ text }) => /"videoCount":"?0\b/.test(text))
+    return { ready: posts.size > 0 || saysEmpty, posts: [...posts.values()], isNew }
   },
 
   'tiktok-post-detail'({ account, caption, isWhole }) {
@@ -143,15 +144,17 @@ export const readBackCommands = {
   'instagram-profile-posts'({ account }) {
     const profile = `/${handleOf(account)}`
     if (![profile, `${profile}/reels`].includes(withoutSlash(location.pathname))) {
-      return { ready: false, posts: [] }
+      return { ready: false, posts: [], isNew: false }
     }
     const addresses = visibleAll('a[href]').flatMap((link) => {
       const address = addressOf(link)
       return (address?.host === instagramHost && instagramAddress(address.pathname)) || []
     })
     const posts = [...new Set(addresses)]
-    const saysEmpty = /no posts yet|noch keine beiträge|share photos|teile fotos/i.test(bodyText())
-    return { ready: posts.length > 0 || saysEmpty, posts: posts.slice(0, 8) }
+    const text = bodyText()
+    const saysEmpty = /no posts yet|noch keine beiträge|share photos|teile fotos/i.test(text)
+    const isNew = /\b0\s+(?:posts|beiträge)\b/i.test(text)
+    return { ready: posts.length > 0 || saysEmpty, posts: posts.slice(0, 8), isNew }
   },
 
   'instagram-post-detail'({ account, caption, isWhole }) {

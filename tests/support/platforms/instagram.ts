@@ -51,6 +51,7 @@ export interface InstagramTreatment {
   hasLateFacebook: boolean
   /** The account has no Facebook, and nothing speaks of it. */
   isAlone: boolean
+  isGerman: boolean
 }
 
 export interface FakeInstagram {
@@ -58,6 +59,38 @@ export interface FakeInstagram {
   treatment: InstagramTreatment
   page(path: string, handle: string): string | undefined
 }
+
+/** Nobody here has seen all of them on the real page, so some are called as nothing else expects them. */
+const german: Readonly<Record<string, string>> = {
+  'Create new post': 'Neuen Beitrag erstellen',
+  'Drag photos and videos here': 'Ziehe Fotos und Videos hierher',
+  '>Create<': '>Erstellen<',
+  "'Post'": "'Beitrag'",
+  'Select crop': 'Zuschneiden auswählen',
+  'Select zoom': 'Zoom auswählen',
+  'Right chevron': 'Chevron nach rechts',
+  "'Crop ": "'Zuschneiden ",
+  'Edit filters': 'Filter bearbeiten',
+  '>Next<': '>Weiter<',
+  '>Share<': '>Teilen<',
+  'Add AI label': 'KI-Hinweis hinzufügen',
+  'Advanced settings': 'Erweiterte Einstellungen',
+  "'Automatically share to ' + place": "'Automatisch auf ' + place + ' teilen'",
+  "'Always share your posts to ' + place": "'Teile Beiträge immer auf ' + place",
+  'Share to Facebook': 'Auf Facebook teilen',
+  'Share to Threads': 'Auf Threads teilen',
+  '"Share to"': '"Auch teilen in"',
+  'Stop sharing to Facebook?': 'Nicht mehr auf Facebook teilen?',
+  'Don’t share this post': 'Diesen Beitrag nicht teilen',
+  'Stop sharing all posts': 'Alle Beiträge nicht mehr teilen',
+  '>Sharing<': '>Wird geteilt<',
+  'Your post has been shared': 'Dein Beitrag wurde geteilt',
+  'Turn on Notifications': 'Benachrichtigungen aktivieren',
+  'Turn On': 'Aktivieren',
+  'Not Now': 'Jetzt nicht',
+}
+const inGerman = (page: string) =>
+  Object.entries(german).reduce((text, [english, own]) => text.replaceAll(english, own), page)
 
 const inHtml = (text: string) => text.replace(/[&<]/g, (character) => `&#${character.charCodeAt(0)};`)
 
@@ -82,6 +115,7 @@ export function createInstagram(): FakeInstagram {
     hasTwoFacebooks: false,
     hasLateFacebook: false,
     isAlone: false,
+    isGerman: false,
   }
 
   function take(values: URLSearchParams, handle: string): string {
@@ -110,14 +144,19 @@ export function createInstagram(): FakeInstagram {
       if (pathname === '/accounts/suspended/') return 'Confirm you’re human <button>Continue</button>'
       if (treatment.suspects) return '<script>location.replace("/accounts/suspended/")</script>'
       if (isPost) return take(searchParams, handle)
-      if (pathname === '/') return home(handle, treatment)
+      if (pathname === '/')
+        return treatment.isGerman ? inGerman(home(handle, treatment)) : home(handle, treatment)
       const [, tab] = new RegExp(`^/${handle}/(reels/)?$`).exec(pathname) ?? [undefined]
       if (pathname === `/${handle}/${tab ?? ''}`) {
         const own = posts.filter((post) => post.handle === handle && (!tab || post.isReel)).reverse()
         const tiles = own.map(
           ({ code, isReel }) => `<a href="/${handle}/${isReel ? 'reel' : 'p'}/${code}/">Post</a>`,
         )
-        return `<h1>${handle}</h1>${tiles.join(' ') || 'No posts yet'}`
+        const count = posts.filter((post) => post.handle === handle).length
+        const [name, invitation] = treatment.isGerman
+          ? ['Beiträge', 'Fotos teilen']
+          : ['posts', 'Share photos']
+        return `<h1>${handle}</h1><p>${count} ${name}</p>${tiles.join(' ') || (tab ? 'Share a moment' : invitation)}`
       }
       const [, kind, code] = /^\/(p|reels?)\/(\w+)\/$/.exec(pathname) ?? []
       const post = posts.find((known) => known.code === code)
@@ -202,10 +241,11 @@ ${treatment.explainsReels ? '<div role="dialog" id="notice" hidden style="positi
       on('button', () => crop())
     }
   }
+  const tool = (id, name, place) => '<button id="' + id + '" style="position: absolute; bottom: 8px; ' + place + '"><svg width="16" height="16" aria-label="' + titled(name) + '"></svg></button>'
   const last = () => files.length - (treatment.addsSlide ? 0 : 1)
   const crop = (menu = '') => {
     const isInSight = treatment.opensShapes === 'nothing'
-    dialog('Crop <button id="next">Next</button>' + picture() + (isInSight ? '' : '<button id="ratio" aria-label="' + titled('Select crop') + '">□</button>') + menu +
+    dialog('Crop <button id="next">Next</button>' + picture() + (isInSight ? '' : tool('ratio', 'Select crop', 'left: 8px') + tool('zoom', 'Select zoom', 'left: 48px')) + menu +
       (slide < last() ? '<button id="right" style="position: absolute; right: 8px; top: 50%"><svg width="16" height="16" aria-label="' + titled(treatment.arrowName) + '"><title>' + treatment.arrowName + '</title></svg></button>' : ''))
     if (!menu && isInSight) return shapes()
     const opener = layer.querySelector('#ratio')

@@ -131,7 +131,9 @@ export function createTikTok(): FakeTikTok {
       }
       if (pathname === `/@${handle}`) {
         const visible = own(handle).filter((post) => !post.underReview)
-        return `<h1>${handle}</h1>${visible.map((post) => `<a href="${linkTo(post)}">Post</a>`).join(' ') || 'No posts'}`
+        const data = { userInfo: { stats: { followerCount: 0, videoCount: visible.length } } }
+        return `<h1>${handle}</h1>${visible.map((post) => `<a href="${linkTo(post)}">Post</a>`).join(' ') || 'Upload your first video'}
+          <script type="application/json">${JSON.stringify(data)}</script>`
       }
       const post = posts.find((known) => linkTo(known) === pathname.replace('/video/', '/photo/'))
       return post && `<h1>${post.handle}</h1><p>${inHtml(post.caption)}</p>`
