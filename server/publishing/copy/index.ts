@@ -29,7 +29,8 @@ export function createPostCopy(options: PostCopyOptions) {
     store,
     generate: jobs.makeSocialCopy,
     languageOf,
-    mustWait: () => maintenance.active() || Boolean(creationBusy()),
+    // Slideshows may be in the making for an hour, and a post would wait for its texts as long.
+    mustWait: (isAwaited) => maintenance.active() || (!isAwaited && Boolean(creationBusy())),
   })
   store.attachPublishCopy(copy.hooks)
   return {

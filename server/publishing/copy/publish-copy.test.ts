@@ -19,7 +19,7 @@ let store: CoreStore
 let copy: PublishCopyService
 let write: (draft: Draft) => Promise<JsonRecord>
 let asked: string[]
-let mustWait: boolean
+let mustWait: boolean | 'unless awaited'
 
 const written = (title = 'Drei Suppen für kalte Tage') => {
   const platform = {
@@ -44,7 +44,7 @@ beforeEach(() => {
       return write(draft)
     },
     languageOf: ({ language }) => language || 'de',
-    mustWait: () => mustWait,
+    mustWait: (isAwaited) => (mustWait === 'unless awaited' ? !isAwaited : mustWait),
     stub: () => false,
   })
   store.attachPublishCopy(copy.hooks)
@@ -371,4 +371,14 @@ test('texts wait while the AI is needed elsewhere', async () => {
   mustWait = false
   await pass(20_000)
   expect(asked).toHaveLength(1)
+})
+
+test('whoever is about to post a slideshow gets its texts while others are still being made', async () => {
+  mustWait = 'unless awaited'
+  save()
+  await pass(5000)
+  expect(asked).toHaveLength(0)
+  copy.touch('d')
+  await pass(20_000)
+  expect(copy.view(draft())).toMatchObject({ status: 'ready', publishCopy: { title: suppe[0]!.title } })
 })

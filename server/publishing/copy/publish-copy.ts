@@ -74,8 +74,8 @@ interface PublishCopyOptions {
   /** Has the AI write for both platforms. */
   generate: (draft: Draft) => Promise<JsonRecord>
   languageOf: (draft: Draft) => string
-  /** True while background work must leave the AI to others. */
-  mustWait: () => boolean
+  /** True while background work must leave the AI to others; `isAwaited` where somebody is about to post its slideshow. */
+  mustWait: (isAwaited: boolean) => boolean
   stub?: () => boolean
   now?: () => number
 }
@@ -256,7 +256,7 @@ export function createPublishCopyService({
   ): Promise<PublishCopy | null> {
     const draft = draftOf(id)
     if (!isEligible(draft)) return null
-    if (!force && mustWait()) {
+    if (!force && mustWait(isLeased(id))) {
       // Once this job has ended; until then it would only be noted.
       setImmediate(() => schedule(id, DELAYS.yieldMs))
       return null
@@ -523,7 +523,7 @@ export function createPublishCopyService({
       const isOfOthers = Boolean(copy?.fingerprint) && copy?.fingerprint !== hashOf(draft)
       const isOutdated = isRunning && isOfOthers
       // While the AI is needed elsewhere, nobody knows how long they take.
-      const isSoon = isRunning || (isQueued && !mustWait())
+      const isSoon = isRunning || (isQueued && !mustWait(isLeased(id)))
       return {
         publishCopy: copy,
         status: isRunning ? 'running' : isQueued ? 'queued' : copy ? 'ready' : 'idle',
