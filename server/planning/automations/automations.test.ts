@@ -1343,6 +1343,17 @@ test.each([
   expect(scheduler.nextFreeSlot({ workspaceId: 'main', channels: ['tiktok'], after }).slotAt).toBe(free)
 })
 
+test('a draft that goes out once its account is signed in again keeps its time for itself', async () => {
+  const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
+  saveAutomation({ delivery: 'autopilot', autopilot: consent, schedule: { times: ['09:00'] } })
+  server.schedulePass()
+  await server.processPass()
+  const [{ id, slotAt } = {}] = runsOf()
+  const signedOut = { status: 'paused', code: 'account-signin', channel: 'tiktok' }
+  await ask('POST', `/runs/${encodeURIComponent(id!)}/autopilot`, signedOut)
+  expect(server.automaticPosts('main')).toMatchObject([{ slotAt }])
+})
+
 test('a draft whose post is prepared, but finds no room on its day, waits for its owner', async () => {
   const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
   saveAutomation({ delivery: 'autopilot', autopilot: consent, schedule: { times: ['09:00'] } })
