@@ -9,6 +9,7 @@ import {
   MAX_PER_DAY,
 } from '../../../src/models/planning/automation.ts'
 import type { PostingRhythm } from '../../../src/models/planning/posting-rhythm.ts'
+import { ACTIVE_STATES, type ScheduleJob } from '../../../src/models/planning/schedule-job.ts'
 import { dayKey } from '../../../src/models/planning/time-zones.ts'
 import type { Workspace } from '../../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../../core/document-store.ts'
@@ -170,14 +171,23 @@ export function createAutomationRecords({
     }
   }
 
-  /** A post that keeps its old time stands for the nearest new one of its day. */
+  /** Where its owner has put posts of it: another one for the same time would go out beside them. */
+  function plannedTimes({ id }: Automation): number[] {
+    const drafts = new Set(runs.ofAutomation(id).map(({ draftId }) => draftId))
+    return store
+      .cachedList<ScheduleJob>('schedule-job')
+      .filter(({ draftId, state }) => ACTIVE_STATES.includes(state) && drafts.has(draftId))
+      .map(({ slotAt }) => Date.parse(slotAt))
+  }
+
+  /** A post that keeps its old time stands for the nearest new one of its day, and one that was moved for that time. */
   function replacedSlots(automation: Automation): ReadonlySet<number> {
     const schedule = scheduleOf(automation)
     const own = runs.ofAutomation(automation.id).filter(({ trigger }) => trigger !== 'manual')
     const filled = new Set(
       own.filter(({ reason }) => reason !== 'daily-cap').map(({ slotAt }) => Date.parse(slotAt)),
     )
-    const replaced = new Set<number>()
+    const replaced = new Set(plannedTimes(automation).filter((at) => !filled.has(at)))
     for (const { state, slotAt } of own) {
       const at = Date.parse(slotAt)
       if (state !== 'ready' || at < now() - DAY_MS || hasSlot(automation, at)) continue

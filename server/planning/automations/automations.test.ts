@@ -890,6 +890,21 @@ test('a post that keeps its old time stands for the new one next to it', async (
   ])
 })
 
+test('a post that was moved to another posting time is the only one of its automation there', async () => {
+  saveAutomation()
+  server.schedulePass()
+  await server.processPass()
+  const moved = { id: 'sj', draftId: runsOf()[0]!.draftId, state: 'scheduled' }
+  store.put('schedule-job', { ...moved, slotAt: '2026-03-03T08:00:00.000Z' })
+  clock += 4 * hour
+  server.schedulePass()
+  expect(runsOf().map(({ slotAt, state }) => `${slotAt.slice(8, 16)} ${state}`)).toEqual([
+    '02T08:00 ready',
+    '02T17:00 queued',
+    '03T08:00 skipped',
+  ])
+})
+
 test('the evening draft stays one when the times are moved after that of the morning was planned', async () => {
   saveAutomation()
   server.schedulePass()
@@ -1341,6 +1356,17 @@ test.each([
   scheduler.saveRhythm('main', { channel: 'tiktok', ...everyDay })
   const after = Date.parse('2026-03-04T12:00:00Z')
   expect(scheduler.nextFreeSlot({ workspaceId: 'main', channels: ['tiktok'], after }).slotAt).toBe(free)
+})
+
+test('a draft that goes out once its account is signed in again keeps its time for itself', async () => {
+  const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
+  saveAutomation({ delivery: 'autopilot', autopilot: consent, schedule: { times: ['09:00'] } })
+  server.schedulePass()
+  await server.processPass()
+  const [{ id, slotAt } = {}] = runsOf()
+  const signedOut = { status: 'paused', code: 'account-signin', channel: 'tiktok' }
+  await ask('POST', `/runs/${encodeURIComponent(id!)}/autopilot`, signedOut)
+  expect(server.automaticPosts('main')).toMatchObject([{ slotAt }])
 })
 
 test('a draft whose post is prepared, but finds no room on its day, waits for its owner', async () => {

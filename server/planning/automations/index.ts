@@ -3,7 +3,11 @@ import { textForm } from '../../../src/models/core/text.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import type { Automation, AutomationRun } from '../../../src/models/planning/automation.ts'
 import type { ApprovalItem } from '../../../src/models/planning/automation-views.ts'
-import { type AutopilotReason, autopilotState } from '../../../src/models/planning/autopilot-state.ts'
+import {
+  type AutopilotReason,
+  autopilotState,
+  keepsTime,
+} from '../../../src/models/planning/autopilot-state.ts'
 import type { PostingRhythm } from '../../../src/models/planning/posting-rhythm.ts'
 import type { ScheduleJob } from '../../../src/models/planning/schedule-job.ts'
 import type { StoredPublication } from '../../../src/models/publishing/publication-record.ts'
@@ -55,7 +59,7 @@ export interface Automations {
   cancelRun(id: string, workspaceId: string): JsonRecord
   /** Refuses a time for a post of a run that its owner no longer wants so. */
   assertWished(runId: string, publication: StoredPublication, slotAt: string): void
-  /** Drafts that will get their time by themselves. */
+  /** Drafts that will get their time by themselves, some only once their owner has seen to what holds them up. */
   automaticPosts(workspaceId: string): ApprovalItem[]
   /** Whether a time will still get such a draft. */
   isPromised(time: { workspaceId: string; channels: readonly string[]; at: number }): boolean
@@ -198,9 +202,7 @@ export function createAutomations({
     automaticPosts: (workspaceId) =>
       approvals
         .approvals(workspaceId)
-        .filter(
-          ({ delivery, autopilotRun }) => autopilotState({ delivery, autopilot: autopilotRun }).preparing,
-        ),
+        .filter(({ delivery, autopilotRun }) => keepsTime({ delivery, autopilot: autopilotRun })),
     isPromised: ({ workspaceId, channels, at }) =>
       records
         .ofBrand(workspaceId)

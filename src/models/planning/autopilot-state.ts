@@ -162,6 +162,15 @@ export function autopilotState({
   return { needsYou: false, autopilot: true, preparing: true }
 }
 
+/**
+ * A draft that is to post itself keeps its time for itself, also while it is held up: once its owner has signed in to its
+ * account, it goes out then.
+ */
+export function keepsTime(draft: Parameters<typeof autopilotState>[0]): boolean {
+  const { preparing, paused } = autopilotState(draft)
+  return preparing === true || paused === true
+}
+
 /** The same run always asks for the same place in the calendar. */
 export function autopilotIdempotencyKey(runId: string): string {
   return `autopilot-${runId.replace(/[^\w-]/g, '-')}`.slice(0, 100)

@@ -19,6 +19,7 @@ import { showToast } from '../../kit/toast-stack.ts'
 import { clamp } from '../../models/core/numbers.ts'
 import type { AutomationChannel } from '../../models/planning/automation.ts'
 import type { ApprovalItem } from '../../models/planning/automation-views.ts'
+import { keepsTime } from '../../models/planning/autopilot-state.ts'
 import type { ScheduleJob } from '../../models/planning/schedule-job.ts'
 import { postSteps } from '../../models/publishing/post-steps.ts'
 import { AutomationsSection } from './automations/AutomationsSection.tsx'
@@ -26,7 +27,7 @@ import type { TimeForm } from './DayColumn.tsx'
 import { NeedsYou } from './NeedsYou.tsx'
 import { PostingTimesEditor, PostingTimesPanel } from './PostingTimes.tsx'
 import { monthAndYear, weekdayAndTime } from './plan-dates.ts'
-import { approvalProgress, hasOpenTime, needsYouItems } from './plan-states.ts'
+import { hasOpenTime, needsYouItems } from './plan-states.ts'
 import type { CarriedPost } from './post-drag.ts'
 import { ReadyTray } from './ReadyTray.tsx'
 import { isProgramOpen, usePlan } from './use-plan.ts'
@@ -73,7 +74,9 @@ export default function PlanView({
 
   const jobs = schedule?.jobs ?? []
   const rhythms = schedule?.rhythms ?? []
-  const automatic = approvals.filter((draft) => approvalProgress(draft).preparing).map(({ slotAt }) => slotAt)
+  const automatic = approvals
+    .filter(({ delivery, autopilotRun }) => keepsTime({ delivery, autopilot: autopilotRun }))
+    .map(({ slotAt }) => slotAt)
   const columns = weekColumns({ start: weekStart(new Date(), offset), jobs, rhythms, automatic })
   const needsYou = needsYouItems({ approvals, jobs, publications })
   const stuck = needsYou.flatMap((item) => (item.kind === 'post' ? [item.job] : []))
