@@ -240,7 +240,8 @@ test('a day of designing with the mouse, undone and redone to the same pixels', 
     [0.39, 0.7, true],
     [0.7, 0.7, true],
   ])
-  // The group moves as one.
+  // The group moves as one, whichever of it is taken.
+  await page.keyboard.press('Escape')
   await drag(page, onSlide(page, 'chair'), { x: 0, y: 0.05 * stage.height })
   await stored(title, (slides) => layerOf(slides, 'lamp').y).toBeCloseTo(0.75, 2)
 

@@ -1,5 +1,6 @@
 import { type PointerEvent, type RefObject, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
+import { groupMembers } from '../../../models/editor/slide-elements.ts'
 import { safeZoneRects } from '../../../models/slide/safe-zones.ts'
 import type { Slide } from '../../../models/slide/slide-types.ts'
 import { measureContext } from '../../../render/page-fonts.ts'
@@ -135,13 +136,15 @@ export function useElementGestures(editor: Editor, stage: RefObject<HTMLElement 
     begin(event, id, mode) {
       // A second finger zooms.
       if (!event.isPrimary) return
-      const isGroup = mode === 'move' && multi.length > 1 && multi.includes(id)
+      // The press has just selected it, with all that it is grouped with.
+      const group = multi.includes(id) ? multi : groupMembers(slide, id)
+      const isGroup = mode === 'move' && group.length > 1
       const { slides, slideIndex } = props
       const gesture = beginGesture({
         slide,
         id,
         mode: isGroup ? 'group' : mode,
-        group: multi,
+        group,
         zones: state.safeZone === 'off' ? [] : safeZoneRects(state.safeZone),
         neighbours: [slides[slideIndex - 1], slides[slideIndex + 1]],
         context: measureContext(),
