@@ -13,7 +13,12 @@ ignoreStrayPresses()
 keepFocusInPlace()
 
 function press(button: Element, at: number, x: number, pointerType = 'mouse'): void {
-  const event = new PointerEvent('pointerdown', { bubbles: true, clientX: 200 + x, clientY: 200, pointerType })
+  const event = new PointerEvent('pointerdown', {
+    bubbles: true,
+    clientX: 200 + x,
+    clientY: 200,
+    pointerType,
+  })
   Object.defineProperty(event, 'timeStamp', { value: at })
   button.dispatchEvent(event)
 }
