@@ -12,8 +12,13 @@ import { ToastHost } from './toasts.tsx'
 ignoreStrayPresses()
 keepFocusInPlace()
 
-function press(button: Element, at: number, x: number): void {
-  const event = new PointerEvent('pointerdown', { bubbles: true, clientX: 200 + x, clientY: 200 })
+function press(button: Element, at: number, x: number, pointerType = 'mouse'): void {
+  const event = new PointerEvent('pointerdown', {
+    bubbles: true,
+    clientX: 200 + x,
+    clientY: 200,
+    pointerType,
+  })
   Object.defineProperty(event, 'timeStamp', { value: at })
   button.dispatchEvent(event)
 }
@@ -32,6 +37,9 @@ test.each([
   { second: 'what took its place', after: 900, place: 4, unseen: true },
   { second: 'what took its place, once seen', after: 1600, place: 4, unseen: false },
   { second: 'a button beside it', after: 300, place: 60, unseen: false },
+  { second: 'the checkbox right beside it', after: 600, place: 20, unseen: false },
+  { second: 'what took its place, by a finger', after: 600, place: 20, unseen: true },
+  { second: 'what took its place in a window that stood still', after: 900, place: 4, unseen: true },
   { second: 'what took its place, after a press elsewhere', after: 900, place: 4, unseen: false },
   { second: 'the same button', after: 900, place: 0, unseen: false },
   { second: 'what lay behind the shade of a dialog', after: 900, place: 4, unseen: false },
@@ -41,12 +49,13 @@ test.each([
     await render(<ToastHost />)
     const [stop, next] = [document.createElement('button'), document.createElement('button')]
     document.body.append(stop, next)
-    const end = performance.now()
+    const end = performance.now() - (second.includes('stood still') ? 3000 : 0)
+    const pointer = second.endsWith('finger') ? 'touch' : 'mouse'
     // What was pressed in the case before is long ago.
     for (let each = 0; each < 6; each++) press(document.body, -9999, 0)
-    press(second.includes('shade') ? document.body : stop, end - after, 0)
+    press(second.includes('shade') ? document.body : stop, end - after, 0, pointer)
     if (second.endsWith('elsewhere')) press(document.body, end - after / 2, 90)
-    press(second === 'the same button' ? stop : next, end, place)
+    press(second === 'the same button' ? stop : next, end, place, pointer)
     expect(isUnseen()).toBe(unseen)
     await expect.poll(() => page.getByText(/zweite Klick|second click/).query() !== null).toBe(unseen)
     closeToast('unseen')
@@ -83,6 +92,19 @@ test('whoever goes through a list with quick presses is held up once, not at eve
   })
   expect(unseen).toEqual([false, true, false, false, false])
   closeToast('unseen')
+})
+
+test('of quick clicks that clear a list, only the second does not count', async () => {
+  const rows = ['1', '2', '3', '4', '5'].map((name) => {
+    const row = document.body.appendChild(document.createElement('button'))
+    row.style = 'position: fixed; inset: 0'
+    row.textContent = name
+    row.addEventListener('click', () => row.remove())
+    return row
+  })
+  await userEvent.click(rows.at(-1)!, { clickCount: 4 })
+  expect(rows.filter((row) => row.isConnected).map((row) => row.textContent)).toEqual(['1', '2'])
+  for (const row of rows) row.remove()
 })
 
 test.each([

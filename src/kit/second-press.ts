@@ -1,4 +1,4 @@
-import { NEXT_TAP_PX, type Press, presses } from './stray-presses.ts'
+import { type Press, presses } from './stray-presses.ts'
 import { showToast } from './toast-stack.ts'
 
 /** Whoever saw nothing happen presses again after a moment. */
@@ -29,7 +29,7 @@ export function isUnseen(): boolean {
 
 function cameUnderFinger(): boolean {
   const [press, ...earlier] = presses
-  if (!press || performance.now() - press.at > AGAIN_MS) return false
+  if (!press || performance.now() - press.heardAt > AGAIN_MS) return false
   for (const other of earlier) {
     if (!isNear(press, other, AGAIN_MS)) return false
     if (other.control && other.control !== press.control) return true
@@ -38,4 +38,4 @@ function cameUnderFinger(): boolean {
 }
 
 const isNear = (press: Press, earlier: Press, withinMs: number): boolean =>
-  press.at - earlier.at < withinMs && Math.hypot(press.x - earlier.x, press.y - earlier.y) < NEXT_TAP_PX
+  press.at - earlier.at < withinMs && Math.hypot(press.x - earlier.x, press.y - earlier.y) < press.reach

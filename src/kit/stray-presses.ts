@@ -10,7 +10,9 @@ const CONTROLS = `button, a[href], select, summary, label, [role="button"], [rol
 const FIELDS = 'input, textarea, [contenteditable]'
 /** Some phones count each tap as the first. */
 const NEXT_TAP_MS = 400
-export const NEXT_TAP_PX = 24
+/** A finger seldom lands twice on the same spot. A mouse that has moved as far means something else. */
+const NEXT_TAP_PX = 24
+const NEXT_CLICK_PX = 10
 /** A key has no place on the page: each press lies by itself, however fast they come. */
 const NOWHERE = -9999
 /** What the first press opens, the second would close again, as if nothing had happened. */
@@ -26,26 +28,30 @@ const NEXT_KEY_MS = 300
 export interface Press {
   control: Element | null
   at: number
+  /** A window that stood still hears of it late. */
+  heardAt: number
   x: number
   y: number
+  /** How far away the next one may be, and still lie at the same place. */
+  reach: number
 }
 
 /** The newest first. */
 export const presses: Press[] = []
 let taps = 1
 /** Quick presses of one key, and what the first of them met. */
-const keyed = { key: '', target: null as EventTarget | null, at: 0, count: 0 }
+const keyed = { key: '', target: null as EventTarget | null, at: 0, heardAt: 0, count: 0 }
 
 /** How many quick presses at one place, or of one key, this is, as far as they can be told apart. */
 export function pressCount({ detail }: Pick<MouseEvent, 'detail'>): number {
   if (detail) return Math.max(detail, taps)
   // A screen reader presses without any key: what was typed before it doesn't count.
-  return performance.now() - keyed.at < NEXT_TAP_MS ? keyed.count : 0
+  return performance.now() - keyed.heardAt < NEXT_TAP_MS ? keyed.count : 0
 }
 
 /**
- * Quick presses on one and the same control all count, unless it opens something; those that meet another one than the
- * first do not. Once per page.
+ * Quick presses on one and the same control all count, unless it opens something; a second one that meets another control
+ * than the first does not. Whoever goes on after that means it, as to clear a list. Once per page.
  */
 export function ignoreStrayPresses(): void {
   window.addEventListener('pointerdown', notePress, true)
@@ -62,11 +68,12 @@ function notePress({ target, timeStamp: at, clientX: x, clientY: y, pointerType 
   const [last] = presses
   const follows = last && at - last.at < NEXT_TAP_MS && Math.hypot(x - last.x, y - last.y) < NEXT_TAP_PX
   taps = pointerType === 'touch' && follows ? taps + 1 : 1
-  keepPress({ control: controlAt(target), at, x, y })
+  const reach = pointerType === 'mouse' ? NEXT_CLICK_PX : NEXT_TAP_PX
+  keepPress({ control: controlAt(target), at, x, y, reach })
 }
 
-function keepPress(press: Press): void {
-  presses.unshift(press)
+function keepPress(press: Omit<Press, 'heardAt'>): void {
+  presses.unshift({ ...press, heardAt: performance.now() })
   presses.length = Math.min(presses.length, KEPT)
 }
 
@@ -74,7 +81,7 @@ function keepPress(press: Press): void {
 function noteKey(target: EventTarget | null, at: number): void {
   const { x, y } = (isStandIn(target) && presses[0]) || { x: at * NEXT_TAP_PX, y: NOWHERE }
   // Enter in a field presses the button of its form.
-  keepPress({ control: target as Element | null, at, x, y })
+  keepPress({ control: target as Element | null, at, x, y, reach: NEXT_TAP_PX })
 }
 
 function controlAt(target: EventTarget | null): Element | null {
@@ -99,7 +106,7 @@ function stopStrayKey(event: KeyboardEvent): void {
   const isPress = PRESSING.includes(key)
   // A letter may open a dialog, which then came up under no finger.
   if (!repeat && (isPress || key.length === 1)) noteKey(isPress ? target : null, at)
-  keyed.at = at
+  Object.assign(keyed, { at, heardAt: performance.now() })
   const control = target instanceof Element ? target.closest(CONTROLS) : null
   // Hands that let go slowly mean one press, also when it began in another window.
   const isHeldOn = repeat && control !== null && PRESSING.includes(key)
@@ -120,7 +127,7 @@ function stopStray(event: MouseEvent): void {
     // It would mark a word of the dialog that the first press opened.
     const isText = event.target instanceof Element && !event.target.closest(FIELDS)
     if (first && isText && event.type === 'mousedown') event.preventDefault()
-  } else if (control !== first || control.matches(OPENERS)) stop(event)
+  } else if ((count === 2 && control !== first) || control.matches(OPENERS)) stop(event)
 }
 
 function stop(event: Event): void {

@@ -5,3 +5,8 @@ import { pressCount } from './stray-presses.ts'
 export const unlessDoubled = (press: () => void) => (event: MouseEvent) => {
   if (pressCount(event) < 2) press()
 }
+
+/** For a button that adds or removes one thing: a double click means one, and whoever goes on pressing means more. */
+export const unlessSecond = (press: () => void) => (event: MouseEvent) => {
+  if (pressCount(event) !== 2) press()
+}

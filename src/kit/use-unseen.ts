@@ -21,24 +21,14 @@ export function useUnseen(step?: unknown) {
     changedAt.current = performance.now()
     renewPress()
   }, [step])
-  /** Whoever writes or has pressed something in it has seen it. */
-  const markSeen = () => {
-    changedAt.current = 0
-  }
   const ignoreUnseen = (event: MouseEvent) => {
     const isNew = event.detail > 0 && performance.now() - changedAt.current < NEW_MS
-    if (!isNew || !presses[0]?.control) return
-    if (isUnseen()) {
-      event.preventDefault()
-      event.stopPropagation()
-    } else markSeen()
+    if (!isNew || !presses[0]?.control || !isUnseen()) return
+    event.preventDefault()
+    event.stopPropagation()
   }
-  return {
-    // A slider moves before the click.
-    onMouseDownCapture: ignoreUnseen,
-    onClickCapture: ignoreUnseen,
-    onInput: markSeen,
-  }
+  // A slider moves before the click.
+  return { onMouseDownCapture: ignoreUnseen, onClickCapture: ignoreUnseen }
 }
 
 /** For a button that is busy or disabled until its press is answered: what takes its place shows only then. */

@@ -22,7 +22,7 @@ import { IconButton } from '../../kit/IconButton.tsx'
 import type { MenuItem } from '../../kit/menu-items.ts'
 import { MenuButton } from '../../kit/menus.tsx'
 import { dropIndex } from '../../kit/move-item.ts'
-import { unlessDoubled } from '../../kit/unless-doubled.ts'
+import { unlessSecond } from '../../kit/unless-doubled.ts'
 import type { LintResult } from '../../models/design-check/design-check.ts'
 import type { DraftTheme } from '../../models/drafts/draft-types.ts'
 import { EDITOR_MAX_SLIDES } from '../../models/editor/slide-list.ts'
@@ -93,7 +93,7 @@ export const EditorFilmstrip = memo(function EditorFilmstrip(props: FilmstripPro
           label={add}
           tipSide="right"
           disabled={isFull}
-          onClick={unlessDoubled(commands.addSlide)}
+          onClick={unlessSecond(commands.addSlide)}
         />
       </div>
       <ol ref={list} className="film-list">
@@ -112,7 +112,7 @@ export const EditorFilmstrip = memo(function EditorFilmstrip(props: FilmstripPro
           />
         ))}
         <li className="film-add">
-          <button type="button" aria-label={add} disabled={isFull} onClick={unlessDoubled(commands.addSlide)}>
+          <button type="button" aria-label={add} disabled={isFull} onClick={unlessSecond(commands.addSlide)}>
             <Icon icon={Plus} size={16} />
           </button>
         </li>

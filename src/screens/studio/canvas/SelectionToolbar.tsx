@@ -42,7 +42,7 @@ import { RangeRow } from '../../../kit/inspector/SliderNumberField.tsx'
 import { EditorColorField } from '../../../kit/inspector/SwatchColorField.tsx'
 import { MenuButton } from '../../../kit/menus.tsx'
 import { Tooltip } from '../../../kit/Tooltip.tsx'
-import { unlessDoubled } from '../../../kit/unless-doubled.ts'
+import { unlessSecond } from '../../../kit/unless-doubled.ts'
 import { LAYER_TYPE_LABELS, ROLE_LABELS } from '../../../models/editor/change-descriptions.ts'
 import { elementBoxes, isBaseId, isElementLocked } from '../../../models/editor/slide-elements.ts'
 import { EDITOR_MAX_SLIDES } from '../../../models/editor/slide-list.ts'
@@ -389,13 +389,13 @@ function SlideTools(): JSX.Element {
         label={t('Slide duplizieren')}
         keys={[shortcut('D')]}
         disabled={length >= EDITOR_MAX_SLIDES}
-        onClick={unlessDoubled(() => commands.duplicateSlide())}
+        onClick={unlessSecond(() => commands.duplicateSlide())}
       />
       <ToolButton
         icon={Trash}
         label={t('Slide entfernen')}
         disabled={length < 2}
-        onClick={unlessDoubled(() => commands.removeSlide())}
+        onClick={unlessSecond(() => commands.removeSlide())}
       />
     </>
   )
