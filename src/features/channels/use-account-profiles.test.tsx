@@ -158,3 +158,28 @@ test('accounts whose pages never come say so, though the computer has a network'
   vi.useRealTimers()
   await expect.poll(() => result.current.error).toContain('Internetverbindung')
 })
+
+test.each([
+  { what: 'a search', uses: {}, status: 'connected' },
+  { what: 'another post', uses: { isPublicationActive: async () => true }, status: 'not looked at' },
+  { what: 'a sign-in', uses: { getState: async () => ({ browserVisible: true }) }, status: 'not looked at' },
+])('during $what, an account that a post needs is $status', async ({ uses, status }) => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const preflightAccounts = vi.fn(async () => ({ workspaceId, profiles: [], skipped: 'busy' }))
+  vi.stubGlobal('vazuvedDesktop', {
+    listAccountProfiles: async () => ({ profiles: [{ ...profile, expectedHandle: 'loma' }] }),
+    inspectAccountProfile: async () => ({
+      ...{ profileId: 'p1', status: 'connected', expectedHandle: 'loma' },
+      checkedAt: new Date().toISOString(),
+    }),
+    preflightAccounts,
+    onAccountPreflight: () => () => {},
+    ...uses,
+  })
+  const options = { workspaceId, open: true, platforms: ['tiktok'], choice: {} } as const
+  const { result } = await renderHook(() => useAccountProfiles(options))
+  await vi.waitFor(() => expect(preflightAccounts).toHaveBeenCalled())
+  await vi.advanceTimersByTimeAsync(5000)
+  vi.useRealTimers()
+  await expect.poll(() => result.current.statuses.p1?.status ?? 'not looked at').toBe(status)
+})

@@ -53,6 +53,12 @@ export interface AccountProfiles {
 const canManage = (desktop: PageBridge | undefined) =>
   Boolean(desktop?.listAccountProfiles && desktop.inspectAccountProfile)
 
+/** Its user looks at an account's page, or a post goes out there. */
+async function areAccountsInUse(desktop: PageBridge): Promise<boolean> {
+  const [isSending, state] = await Promise.all([desktop.isPublicationActive?.(), desktop.getState?.()])
+  return Boolean(isSending || state?.browserVisible)
+}
+
 const isAboutKnown = ({ profile, profiles = [] }: PreflightNews, known: readonly AccountProfile[]) =>
   (profile ? [profile] : profiles).every(
     ({ profileId, expectedHandle, status }) =>
@@ -217,18 +223,19 @@ export function useAccountProfiles({
     let asks = 0
     async function ask(): Promise<void> {
       const desktop = desktopBridge()
+      // Nobody was on their pages just now, and one may show a post whose result is unclear.
+      const lookAtEach = () => Promise.all(profileIds.map((id) => check(id, { fresh: true })))
       try {
         // Without news from the computer, as on the phone, each account is asked for by itself.
         if (desktop?.preflightAccounts && desktop.onAccountPreflight) {
           const snapshot = await desktop.preflightAccounts({ workspaceId, profileIds })
           if (current) takeOver(snapshot)
-          // While something else needs the computer, nothing is looked at.
-          asks = snapshot.skipped ? 0 : asks + 1
+          const mustWait = Boolean(snapshot.skipped) && (await areAccountsInUse(desktop))
+          // A search keeps hidden checks from their turn, too, and may take long: nobody's post waits for that.
+          if (snapshot.skipped && !mustWait && current) await lookAtEach().catch(() => {})
+          asks = mustWait ? 0 : asks + 1
           if (current) setUnreached(asks > MOST_ASKS ? unknown : '')
-        } else {
-          // Nobody was on their pages just now, and one may show a post whose result is unclear.
-          await Promise.all(profileIds.map((id) => check(id, { fresh: true })))
-        }
+        } else await lookAtEach()
         if (current) setError('')
       } catch (failure) {
         if (current) setError(messageOf(failure, 'Wir prüfen die Konten beim nächsten Öffnen erneut.'))
