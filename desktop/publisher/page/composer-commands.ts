@@ -472,6 +472,8 @@ export const composerCommands = {
     return clickIfOnly(innermost(choices.filter((element) => hasLabel(element, names))))
   },
 
+  'close-question': closeQuestion,
+
   /** A list to choose from has a field to search it. */
   question() {
     const asks = visibleAll('[role$="dialog"]').find(

@@ -196,6 +196,8 @@ export interface PageCommands {
   /** The same for its list of shapes. */
   'instagram-crop-menu'(request: { press: boolean }): PagePoint | null
   'instagram-choice'(request: { names: readonly string[] }): boolean
+  /** Answers what Instagram asks in between, without agreeing to anything. */
+  'close-question'(): boolean
   /** What a dialog beside the composer says; empty without one. */
   question(): { text: string }
   'identity-menu'(): boolean
