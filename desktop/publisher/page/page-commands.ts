@@ -185,6 +185,9 @@ export interface PageCommands {
   click(
     request: Labelled & { probe?: boolean; instagramChoice?: boolean; allowDuplicateLabels?: boolean },
   ): ClickAnswer
+  /** From now on, notes whether its person presses such a control themselves. */
+  'watch-hands'(request: Labelled): true
+  'pressed-by-hand'(): boolean
   /** Whether such a control is there, and can't be pressed yet. */
   'held-back'(request: Labelled): boolean
   'next-slide'(request: { names?: readonly string[]; probe?: boolean }): ClickAnswer
