@@ -90,6 +90,7 @@ export const runChannel =
       earlier = lookAtEarlierPosts(run, timings)
       holdsFiles = true
       await driver.upload(...files)
+      await driver.page('watch-hands', { labels: LABELS.submit[run.platform] })
     }
     const progress: ChannelRun['progress'] = async (status, phase, details) => {
       maySend ||= status === 'submitting'
@@ -101,7 +102,7 @@ export const runChannel =
       return await withPolls(timings.pollMs, () => runChannelSteps(steps, { ...driver, upload }, timings))
     } catch (error) {
       if (maySend) throw error
-      if (!holdsFiles || !run.wasInFront() || !(await isComposerGone(driver))) {
+      if (!holdsFiles || !run.wasInFront() || !(await mayBePosted(driver))) {
         // Whoever stops it doesn't wait for a list that is still on its way.
         const earlierPosts = await Promise.race([earlier, undefined])
         throw await unsentStop(driver, error, holdsFiles ? { composerOpen: true, earlierPosts } : {})
@@ -247,6 +248,10 @@ export async function runChannelSteps(
     const { links } = await driver.check()
     const beforeLinks = [...links, ...(await run.earlierPosts())]
     const before = await driver.page('submit-receipt', { beforeLinks, expectedCaption: caption })
+    // The platform may show nothing of it for a while.
+    if (await driver.page('pressed-by-hand')) {
+      throw new Error('Der letzte Button wurde von Hand gedrückt. Es wird nicht erneut gesendet.')
+    }
     if (before.explicitSuccess || before.newLinks.length > 0) {
       throw new Error(
         'Eine alte Erfolgsanzeige oder ein alter Beitragslink ist noch geöffnet. Es wird nicht erneut gesendet.',
@@ -600,6 +605,9 @@ function musicHandoff({
     },
   }
 }
+
+const mayBePosted = async (driver: PageDriver): Promise<boolean> =>
+  (await driver.page('pressed-by-hand').catch(() => false)) || (await isComposerGone(driver))
 
 async function isComposerGone(driver: PageDriver): Promise<boolean> {
   if (driver.platform === 'tiktok') return tiktokComposerGone(driver)

@@ -166,6 +166,7 @@ export async function awaitSubmitOutcome({
 
   /** A question that opened after the click and completes the same post. */
   async function answerQuestion(): Promise<boolean> {
+    if (platform === 'instagram') return driver.page('close-question').catch(() => false)
     if (confirmed.length >= confirmLimit) return false
     const question = await driver.page('post-confirm').catch(() => null)
     if (question?.count !== 1 || !question.label) return false

@@ -70,25 +70,30 @@ test('a person who posts by hand instead has posted: nothing is sent after them'
   expect(proof.url).toContain(room.tiktok.posts[0]?.id)
 }, 60_000)
 
-test('who chooses a sound and posts by hand right after has posted, also where TikTok keeps its composer', async () => {
-  room.tiktok.treatment.afterPost = 'nothing'
-  let page = async (_code: string): Promise<unknown> => undefined
-  const attentionResolved = () => {
-    hurry()
-    void page(`send(); at('post').ariaDisabled = 'true'
-      at('layer').innerHTML = '<div role="dialog">Your post has been published</div>'; 0`)
-  }
-  const choose = async (view: WebContentsView) => {
-    page = (code) => view.webContents.executeJavaScript(code)
-    await page('treatment.isSilent = false; pick(); 0')
-    await expect.poll(() => page('document.querySelectorAll(".sound").length')).toBe(4)
-    await press(view, 'document.querySelectorAll(".sound button")[1]')
-  }
-  const { receipt, phases } = handOver(choose, { attentionResolved })
-  await expect(receipt).rejects.toMatchObject({ details: { composerLeft: true } })
-  expect(phases.at(-1)).toContain('kein erneutes Senden')
-  expect(room.tiktok.posts).toHaveLength(1)
-}, 60_000)
+for (const shows of ['its notice', 'nothing of it yet']) {
+  test(`who chooses a sound and posts by hand right after has posted, also where TikTok keeps its composer and shows ${shows}`, async () => {
+    room.tiktok.treatment.afterPost = 'nothing'
+    let page = async (_code: string): Promise<unknown> => undefined
+    let pressLast = async () => {}
+    const attentionResolved = () => {
+      if (shows !== 'its notice') return void pressLast()
+      hurry()
+      void page(`send(); at('post').ariaDisabled = 'true'
+        at('layer').innerHTML = '<div role="dialog">Your post has been published</div>'; 0`)
+    }
+    const choose = async (view: WebContentsView) => {
+      page = (code) => view.webContents.executeJavaScript(code)
+      pressLast = () => press(view, 'document.getElementById("post")')
+      await page('treatment.isSilent = false; pick(); 0')
+      await expect.poll(() => page('document.querySelectorAll(".sound").length')).toBe(4)
+      await press(view, 'document.querySelectorAll(".sound button")[1]')
+    }
+    const { receipt, phases } = handOver(choose, { attentionResolved, wasInFront: () => true })
+    await expect(receipt).rejects.toMatchObject({ details: { composerLeft: true } })
+    expect(phases.at(-1)).toContain('kein erneutes Senden')
+    expect(room.tiktok.posts).toHaveLength(1)
+  }, 60_000)
+}
 
 test('when the time for a sound is up, the account says whether anything was sent', async () => {
   // An account without any post proves nothing by an empty list.

@@ -373,6 +373,8 @@ async function readCapture({ input, snapshot }: Capture): Promise<UploadCapture>
   }
 }
 
+const handsHolder = globalThis as { __dividaroPressedByHand?: boolean }
+
 export const composerCommands = {
   state: () => ({
     url: location.href,
@@ -394,6 +396,19 @@ export const composerCommands = {
     )
     return clickOnly(innermost(matching), probe)
   },
+
+  'watch-hands'({ labels }) {
+    handsHolder.__dividaroPressedByHand = false
+    const notePress = ({ isTrusted, target }: Event) => {
+      const control = isTrusted && target instanceof Element && target.closest(CONTROLS)
+      if (control && hasLabel(control, labels) && isEnabled(control))
+        handsHolder.__dividaroPressedByHand = true
+    }
+    document.addEventListener('click', notePress, true)
+    return true
+  },
+
+  'pressed-by-hand': () => handsHolder.__dividaroPressedByHand === true,
 
   'held-back': ({ labels }) =>
     visibleAll(CONTROLS).some((control) => hasLabel(control, labels) && !isEnabled(control)),
@@ -471,6 +486,8 @@ export const composerCommands = {
     const choices = visibleAll(WORDS, dialog).filter((element) => !element.closest(TYPED))
     return clickIfOnly(innermost(choices.filter((element) => hasLabel(element, names))))
   },
+
+  'close-question': closeQuestion,
 
   /** A list to choose from has a field to search it. */
   question() {

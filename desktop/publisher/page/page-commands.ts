@@ -185,6 +185,9 @@ export interface PageCommands {
   click(
     request: Labelled & { probe?: boolean; instagramChoice?: boolean; allowDuplicateLabels?: boolean },
   ): ClickAnswer
+  /** From now on, notes whether its person presses such a control themselves. */
+  'watch-hands'(request: Labelled): true
+  'pressed-by-hand'(): boolean
   /** Whether such a control is there, and can't be pressed yet. */
   'held-back'(request: Labelled): boolean
   'next-slide'(request: { names?: readonly string[]; probe?: boolean }): ClickAnswer
@@ -196,6 +199,8 @@ export interface PageCommands {
   /** The same for its list of shapes. */
   'instagram-crop-menu'(request: { press: boolean }): PagePoint | null
   'instagram-choice'(request: { names: readonly string[] }): boolean
+  /** Answers what Instagram asks in between, without agreeing to anything. */
+  'close-question'(): boolean
   /** What a dialog beside the composer says; empty without one. */
   question(): { text: string }
   'identity-menu'(): boolean

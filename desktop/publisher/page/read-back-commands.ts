@@ -18,9 +18,11 @@ const tiktokPath = /^\/@([\w.]+)\/(?:photo|video)\/(\d+)\/?$/i
 const tiktokHosts = ['www.tiktok.com', 'tiktok.com']
 const instagramHost = 'www.instagram.com'
 const instagramPath = /^\/(?:[\w.]+\/)?(p|reel)\/([\w-]+)\/?$/
-const privacyWords = /^(?:everyone|public|only (?:me|you)|friends|jeder|alle|öffentlich|nur ich|freunde)$/i
+const privacyWords =
+  /^(?:everyone|public|only (?:me|you)|friends|jeder|alle|öffentlich|nur (?:ich|du)|freunde)$/i
 const publicWords = /^(?:everyone|public|jeder|alle|öffentlich)$/i
-const reviewWords = /under review|reviewing|being reviewed|in prüfung|wird überprüft/i
+const reviewWords =
+  /under review|reviewing|being reviewed|in prüfung|(?:wird|werden) (?:noch )?(?:über|ge)prüft/i
 
 const handleOf = (account: string) => account.replace(/^@/, '').toLowerCase()
 

@@ -90,6 +90,9 @@ const union = (...lists: readonly string[][]) => [...new Set(lists.flat())]
 interface Watch {
   observer: MutationObserver
   state: SubmitObserver
+  /** A question may stay while its answer is on its way: another press could post once more. */
+  pressed: WeakSet<Element>
+  notePress(event: Event): void
 }
 const watchHolder = globalThis as { __dividaroSubmitObserver?: Watch | undefined }
 
@@ -105,7 +108,9 @@ function latch(state: SubmitObserver, newLinks: string[]): void {
 }
 
 function endWatch(): void {
-  watchHolder.__dividaroSubmitObserver?.observer.disconnect()
+  const watch = watchHolder.__dividaroSubmitObserver
+  watch?.observer.disconnect()
+  if (watch) document.removeEventListener('click', watch.notePress, true)
   watchHolder.__dividaroSubmitObserver = undefined
 }
 
@@ -159,7 +164,13 @@ export const submitCommands = {
     )
     const changes = { subtree: true, childList: true, characterData: true, attributes: true }
     observer.observe(document.body ?? document, changes)
-    watchHolder.__dividaroSubmitObserver = { observer, state }
+    const pressed = new WeakSet<Element>()
+    const notePress = ({ target }: Event) => {
+      const button = target instanceof Element && target.closest(BUTTONS)
+      if (button) pressed.add(button)
+    }
+    document.addEventListener('click', notePress, true)
+    watchHolder.__dividaroSubmitObserver = { observer, state, pressed, notePress }
     return { installed: true }
   },
 
@@ -199,7 +210,8 @@ export const submitCommands = {
   },
 
   'post-confirm'() {
-    const known = watchHolder.__dividaroSubmitObserver?.state.baselineDialogs ?? []
+    const watch = watchHolder.__dividaroSubmitObserver
+    const known = watch?.state.baselineDialogs ?? []
     const dialogs = visibleAll(dialogSelector)
     const outer = dialogs.filter(
       (dialog) => !dialogs.some((other) => other !== dialog && other.contains(dialog)),
@@ -209,7 +221,8 @@ export const submitCommands = {
       .flatMap((dialog) =>
         innermost(
           visibleAll(BUTTONS, dialog).filter(
-            (control) => isEnabled(control) && confirmLabels.includes(textOf(control)),
+            (control) =>
+              isEnabled(control) && !watch?.pressed.has(control) && confirmLabels.includes(textOf(control)),
           ),
         ),
       )

@@ -26,8 +26,8 @@ export interface InstagramTreatment {
   /** Shows one picture more than it was given. */
   addsSlide: boolean
   /**
-   * Wants to know whether it may send notifications, and asks again before it opens its composer. Until it has an answer,
-   * nothing else gets the keyboard.
+   * Wants to know whether it may send notifications, and asks again before it opens its composer, and before it shares.
+   * Until it has an answer, nothing else gets the keyboard.
    */
   asksToNotify: boolean
   /** Says first that videos become reels, and goes on once that was read. Its next notice comes late, over the preview. */
@@ -321,6 +321,7 @@ ${treatment.explainsReels ? '<div role="dialog" id="notice" hidden style="positi
   }
   const share = async () => {
     if (treatment.afterShare === 'lost') return layer.replaceChildren()
+    await new Promise(ask)
     // Its list of hashtags is still open, and takes the caption with it.
     const isListOpen = /#\\S+$/.test(caption)
     const values = new URLSearchParams({ caption: isListOpen ? '' : caption, photos: files.length, reel: files[0].type.startsWith('video'),

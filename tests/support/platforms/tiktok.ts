@@ -293,6 +293,8 @@ ${treatment.hasLatePicture ? '<img alt="" src="/late.png">' : ''}
   const send = async () => {
     const values = new URLSearchParams({ ...taken, photos: files.length, links: [...at('caption').querySelectorAll('b')].map((tag) => tag.textContent).join(' '), sound: chosen, ai: isLabelled })
     const answer = await (await fetch('/fake/post?' + values)).text()
+    // The question stays, with its button, until the page leads on.
+    if (treatment.afterPost === 'question') await new Promise((resolve) => setTimeout(resolve, 1500))
     files = []
     if (answer !== 'taken') return location.assign('/login')
     if (treatment.afterPost === 'nothing') return
