@@ -83,6 +83,8 @@ const errors: { error: Error; code: string; final: boolean }[] = [
     final: false,
   },
   { error: new AppError('x', { status: 409, code: 'daily-cap' }), code: 'daily-cap', final: true },
+  // Its owner makes room: no number of tries ends it, unlike an error of ours.
+  { error: new AppError('x', { status: 507 }), code: 'disk-full', final: false },
   { error: new Error('boom'), code: 'error', final: false },
 ]
 for (const { error, code, final } of errors) {

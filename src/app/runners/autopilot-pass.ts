@@ -73,6 +73,7 @@ export function classifyAutopilotError(error: unknown): AutopilotPause {
   // Edited while it was being prepared: its texts follow.
   if (code === 'draft-changed') return pause('copy-stale', 3)
   if (status === 503 || status === 409 || PASSING_CODES.includes(code)) return pause('busy', 3)
+  if (status === 507) return new AutopilotPause('disk-full', { detail, retryInMs: 5 * MINUTE_MS })
   // Its source may be back soon.
   if (code === 'music-download-failed') return new AutopilotPause('music-missing', { detail })
   if (status !== undefined && status >= 400 && status < 500) return new AutopilotPause('rejected', { detail })

@@ -28,6 +28,7 @@ export const AUTOPILOT_PAUSE_MESSAGES = deepFreeze({
   attempts: 'Autopilot pausiert: Mehrere Versuche fehlgeschlagen',
   'already-handled': 'Schon geplant oder veröffentlicht',
   cancelled: 'Autopilot pausiert',
+  'disk-full': 'Autopilot pausiert',
   error: 'Autopilot pausiert',
 })
 
