@@ -128,6 +128,16 @@ test.each([
   expect(slides).toMatchObject([{ title }])
 })
 
+test('what a template says beside title and body is written anew only where it was sent', async () => {
+  const written = { title: 'A', body: '', texts: ['Mythos'] }
+  planAnswer = { slides: [written] }
+  const current = { title: 'B', body: '' }
+  const rewrite = (currentSlides: object[]) =>
+    dispatch().generateSelected({ task: 'slides', slideCount: 1, rewrite: true, currentSlides })
+  expect((await rewrite([{ ...current, texts: ['Irrtum'] }])).slides).toEqual([written])
+  expect((await rewrite([current])).slides).toEqual([{ title: 'A', body: '' }])
+})
+
 test('a model whose answer has another form is asked once more, and told what was wrong', async () => {
   store.put('settings', { id: 'main', textProvider: 'anthropic' })
   const answers = ['Hello to you all', 'Hello']

@@ -1,7 +1,8 @@
 import type { AiRequest, DescribedAiTask } from '../../src/models/ai/structured-task.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
-import { isRecord, type JsonRecord, recordOf } from '../../src/models/core/json.ts'
+import { isRecord, type JsonRecord, recordOf, recordsOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
+import { isTextList } from '../../src/models/drafts/slide-mapping.ts'
 import {
   contentLanguageInstruction,
   normalizeContentLanguage,
@@ -19,19 +20,32 @@ export function aiPrompt(description: string, { images: _pictures, ...input }: A
   )
 }
 
+/** What a template says beside title and body would go on about its own subject. */
+export const REWRITE_TEXTS =
+  'Where a slide of currentSlides has texts, which stand on it between title and body, its new slide has texts, too: as many, in the same order, none longer than before. Keep labels that still fit'
+
+export const rewritesTexts = ({ currentSlides }: AiRequest): boolean =>
+  recordsOf(currentSlides).some(({ texts }) => texts)
+
 /** Also what a request asks for that names no task. */
 const slidesTask: DescribedAiTask = {
   // Where a slideshow shows titles alone, other texts would be written, and paid for, unseen.
-  describe: ({ rewrite }) =>
-    `slides with a slides array; each slide must have string title and body${rewrite ? ', the body empty where currentSlides has a title alone' : ''}`,
-  validate(answer, { slideCount }) {
+  describe: (request) =>
+    `slides with a slides array; each slide must have string title and body${request.rewrite ? ', the body empty where currentSlides has a title alone' : ''}${rewritesTexts(request) ? `. ${REWRITE_TEXTS}` : ''}`,
+  validate(answer, request) {
+    const { slideCount } = request
     const isSlide = (slide: unknown): slide is JsonRecord =>
       isRecord(slide) && typeof slide.title === 'string' && typeof slide.body === 'string'
     if (!isRecord(answer) || !hasEntries(answer.slides, slideCount) || !answer.slides.every(isSlide)) {
       throw new AppError('Der Anbieter lieferte keinen gültigen Slide-Entwurf.')
     }
     // Words are asked for. A picture or a layer in the answer would end up on the slide.
-    const slides = answer.slides.map(({ title, body, icon }) => ({ title, body, ...(icon ? { icon } : {}) }))
+    const slides = answer.slides.map(({ title, body, icon, texts }) => ({
+      title,
+      body,
+      ...(icon ? { icon } : {}),
+      ...(rewritesTexts(request) && isTextList(texts) ? { texts } : {}),
+    }))
     return { slides, musicMood: textForm(answer.musicMood) }
   },
 }

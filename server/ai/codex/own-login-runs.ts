@@ -11,6 +11,7 @@ import { AppError, messageOf } from '../../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord } from '../../../src/models/core/json.ts'
 import { contentLanguageInstruction } from '../../../src/models/language/content-language.ts'
 import { writeFileAtomically } from '../../core/atomic-file.ts'
+import { REWRITE_TEXTS, rewritesTexts } from '../ai-prompt.ts'
 import { strictSchema } from '../providers/strict-schema.ts'
 import { createRunSlots } from '../run-slots.ts'
 import {
@@ -242,15 +243,17 @@ function correctionPrompt(schema: JsonRecord, candidate: unknown, error: unknown
 const invalidDraft = 'Codex lieferte keinen gültigen Entwurf. Nichts wurde veröffentlicht.'
 
 /** What every request without a task of its own asks for. */
-function slidesTask({ slideCount, brand, sourceBlueprint }: AiRequest): StructuredAiTask {
+function slidesTask(request: AiRequest): StructuredAiTask {
+  const { slideCount, brand, sourceBlueprint } = request
   const usual = /^brevantis$/i.test(String(brand)) ? 5 : 6
   const isCount = Number.isInteger(slideCount) && Number(slideCount) >= 2 && Number(slideCount) <= 35
   const count = isCount ? Number(slideCount) : usual
   const text = { type: 'string' }
+  const texts = rewritesTexts(request) ? { texts: { type: 'array', items: text } } : {}
   const slide = {
     type: 'object',
-    properties: { title: text, body: text },
-    required: ['title', 'body'],
+    properties: { title: text, body: text, ...texts },
+    required: ['title', 'body', ...Object.keys(texts)],
     additionalProperties: false,
   }
   const isValid = (value: unknown) =>
@@ -261,7 +264,7 @@ function slidesTask({ slideCount, brand, sourceBlueprint }: AiRequest): Structur
     value.body.length <= 500 &&
     (value.title.trim() !== '' || sourceBlueprint !== undefined)
   return {
-    prompt: `Write exactly ${count} original slides, each with a title of at most 150 and a body of at most 500 characters. Follow the meaning and the order of the source blueprint when the brief has one. The last slide concludes.`,
+    prompt: `Write exactly ${count} original slides, each with a title of at most 150 and a body of at most 500 characters. Follow the meaning and the order of the source blueprint when the brief has one. The last slide concludes.${rewritesTexts(request) ? ` ${REWRITE_TEXTS}; other slides have an empty list.` : ''}`,
     schema: {
       type: 'object',
       properties: { slides: { type: 'array', minItems: count, maxItems: count, items: slide } },

@@ -3,8 +3,7 @@ import type { PlanWish } from '../../clients/lasting-plans.ts'
 import { wishFor } from '../../clients/page-wishes.ts'
 import { showToast } from '../../kit/toast-stack.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
-import { deepEqual } from '../../models/core/deep-values.ts'
-import { type JsonRecord, listOf } from '../../models/core/json.ts'
+import { type JsonRecord, recordsOf } from '../../models/core/json.ts'
 import { UNREACHABLE } from '../../models/core/unreachable.ts'
 import { IDEA_MIN_LENGTH } from '../../models/creator/create-form.ts'
 import { draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
@@ -192,12 +191,12 @@ export function createTextCommands(app: AppController): TextCommands {
       // The last one shows; the others go on behind it.
       for (const plan of plans) await commands.takeUpPlan(plan)
       if (isPlanShown) return
-      const shown = slides.map(({ title, body }) => ({ title, body }))
       // Its person may have written on some of its slides since.
       const isOfOpen = ({ draftId, currentSlides }: JsonRecord) => {
-        const sent = listOf(currentSlides)
-        const isSameLength = draftId === editor.draftId && sent.length === shown.length
-        return isSameLength && sent.some((text, index) => deepEqual(text, shown[index]))
+        const sent = recordsOf(currentSlides)
+        const isShown = ({ title, body }: JsonRecord, index: number) =>
+          title === slides[index]?.title && body === slides[index]?.body
+        return draftId === editor.draftId && sent.length === slides.length && sent.some(isShown)
       }
       const left = own ?? texts.find(isOfOpen)
       // After a later reload, they would replace what their slideshow says by then.

@@ -13,7 +13,7 @@ import { offlineDeck } from '../../models/creator/offline-deck.ts'
 import { writeTextSeries } from '../../models/creator/text-series.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import { slideMapping } from '../../models/drafts/slide-mapping.ts'
-import { mergeRewrittenSlides } from '../../models/editor/rewritten-slides.ts'
+import { mergeRewrittenSlides, wordsToRewrite } from '../../models/editor/rewritten-slides.ts'
 import { normalizeContentLanguage } from '../../models/language/content-language.ts'
 import { writtenLanguage } from '../../models/language/detect-language.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
@@ -273,7 +273,7 @@ function textRequest(draft: OpenDraft, ai: boolean, slideCount: number): JsonRec
     ...(slides.length > 0 && {
       // By which a page that is loaded anew knows where they belong.
       draftId: editor.draftId,
-      currentSlides: slides.map(({ title, body }) => ({ title, body })),
+      currentSlides: slides.map(wordsToRewrite),
     }),
     ...(isMapped && { sourceIndices }),
   }

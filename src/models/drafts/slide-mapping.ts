@@ -14,6 +14,8 @@ export interface SlideLink {
 export interface CurrentSlideText {
   title: string
   body: string
+  /** What its template says beside them. */
+  texts?: string[]
 }
 
 export type GenerationSource =
@@ -102,6 +104,7 @@ export function generationSource(
     currentSlides: currentSlides.map((slide) => ({
       title: clipText(slide.title, 150),
       body: clipText(slide.body, 600),
+      ...(slide.texts && { texts: slide.texts.map((text) => clipText(text, 600)) }),
     })),
   }
 }
@@ -115,5 +118,9 @@ function isDeckSize(count: number): boolean {
 }
 
 function isCurrentSlideText(slide: unknown): slide is CurrentSlideText {
-  return isRecord(slide) && typeof slide.title === 'string' && typeof slide.body === 'string'
+  if (!isRecord(slide) || typeof slide.title !== 'string' || typeof slide.body !== 'string') return false
+  return slide.texts === undefined || isTextList(slide.texts)
 }
+
+export const isTextList = (value: unknown): value is string[] =>
+  Array.isArray(value) && value.every((text) => typeof text === 'string')

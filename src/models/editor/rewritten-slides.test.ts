@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
-import type { Slide } from '../slide/slide-types.ts'
-import { mergeRewrittenSlides } from './rewritten-slides.ts'
+import type { Slide, TextLayer } from '../slide/slide-types.ts'
+import { mergeRewrittenSlides, wordsToRewrite } from './rewritten-slides.ts'
 
 const aSlide = (fields: Partial<Slide>) =>
   ({ title: '', body: '', image: '', layers: [], ...fields }) as Slide
@@ -18,6 +18,30 @@ describe('new texts', () => {
     const longer = [...now, aSlide({})]
     expect(mergeRewrittenSlides(before, longer, written)).toBe(longer)
     expect(mergeRewrittenSlides([], [], written)).toBe(written)
+  })
+
+  test('replace what a template says beside title and body, and nothing that its person has put there', () => {
+    const layer = (id: string, text: string) => ({ id, type: 'text', text }) as TextLayer
+    const own = layer('text-1', '@fina')
+    const slide = aSlide({
+      title: 'Alt',
+      layers: [own, layer('starter-myths-2-1', 'Mythos'), layer('starter-myths-2-2', 'Er braucht Saft.')],
+    })
+    const sent = { ...slide, ...wordsToRewrite(slide) }
+    expect(sent.texts).toEqual(['Mythos', 'Er braucht Saft.'])
+    const textsAfter = (now: Slide, texts: unknown) => {
+      const [merged] = mergeRewrittenSlides([sent], [now], [{ title: 'Neu', body: '', texts }])
+      expect(merged).not.toHaveProperty('texts')
+      return merged?.layers.map((after) => after.type === 'text' && after.text)
+    }
+    const written = ['Mythos', 'Er ist tot.']
+    expect(textsAfter(slide, written)).toEqual(['@fina', ...written])
+    expect(
+      textsAfter({ ...slide, layers: slide.layers.with(2, layer('starter-myths-2-2', 'Von mir')) }, written),
+    ).toEqual(['@fina', 'Mythos', 'Von mir'])
+    for (const other of [undefined, ['Mythos'], [1, 2]]) {
+      expect(textsAfter(slide, other)).toEqual(['@fina', 'Mythos', 'Er braucht Saft.'])
+    }
   })
 
   test('that are incomplete change nothing', () => {

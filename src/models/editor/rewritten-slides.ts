@@ -1,11 +1,29 @@
 import { AppError } from '../core/app-error.ts'
-import { MAX_SLIDES } from '../drafts/slide-mapping.ts'
-import type { Slide } from '../slide/slide-types.ts'
+import { type CurrentSlideText, isTextList, MAX_SLIDES } from '../drafts/slide-mapping.ts'
+import type { Slide, SlideLayer, TextLayer } from '../slide/slide-types.ts'
 
 export interface GeneratedSlide {
   title: string
   body: string
   [field: string]: unknown
+}
+
+/** Texts that a person has put on the slide, such as their name, are nobody else's to write. */
+const isTemplateText = (layer: SlideLayer): layer is TextLayer =>
+  layer.type === 'text' && /^starter-.+-\d+-\d+$/.test(layer.id) && layer.text.trim() !== ''
+
+/** What an AI writes anew on a slide: its own two texts, and those that came with its template. */
+export function wordsToRewrite({ title, body, layers }: Slide): CurrentSlideText {
+  const texts = layers.filter(isTemplateText).map(({ text }) => text)
+  return { title, body, ...(texts.length > 0 && { texts }) }
+}
+
+function rewriteLayers(layers: SlideLayer[], sent: readonly string[], written: unknown): SlideLayer[] {
+  if (sent.length === 0 || !isTextList(written) || written.length !== sent.length) return layers
+  return layers.map((layer) => {
+    const text = isTemplateText(layer) && written[sent.indexOf(layer.text)]?.trim()
+    return text ? { ...layer, text } : layer
+  })
 }
 
 function isComplete(generated: unknown, expected: number): generated is GeneratedSlide[] {
@@ -22,7 +40,11 @@ function isComplete(generated: unknown, expected: number): generated is Generate
  * Puts new texts into the deck. `before` is the deck that was sent away: what has been edited since then
  * stays.
  */
-export function mergeRewrittenSlides(before: Slide[], now: Slide[], generated: unknown): Slide[] {
+export function mergeRewrittenSlides(
+  before: (Slide & Partial<CurrentSlideText>)[],
+  now: Slide[],
+  generated: unknown,
+): Slide[] {
   if (!isComplete(generated, before.length)) {
     throw new AppError('Die neuen Texte sind unvollständig. Dein Entwurf bleibt erhalten.')
   }
@@ -30,10 +52,11 @@ export function mergeRewrittenSlides(before: Slide[], now: Slide[], generated: u
   // A slide came or went meanwhile: the texts can't be matched any more.
   if (now.length !== before.length) return now
   return now.map((slide, index) => {
-    const [sent, written] = [before[index]!, generated[index]!]
+    const [sent, { texts, ...written }] = [before[index]!, generated[index]!]
     return {
       ...written,
       ...slide,
+      layers: rewriteLayers(slide.layers, sent.texts ?? [], texts),
       title: slide.title === sent.title ? written.title : slide.title,
       body: slide.body === sent.body ? written.body : slide.body,
     }
