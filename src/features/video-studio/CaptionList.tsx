@@ -40,18 +40,18 @@ export function CaptionList({
           />
         </div>
       ))}
-      {isAdding ? (
+      {isAdding && (
         <NewCaption
           onDone={(text) => {
             setIsAdding(false)
             if (text) change(addCaptionNear(project, playhead.ms, text))
           }}
         />
-      ) : (
-        <Button size="compact" look="plain" icon={Plus} onClick={() => setIsAdding(true)}>
-          {t('Untertitel hinzufügen')}
-        </Button>
       )}
+      {/* It is there all along, to have the focus next: the keys that follow would write in the caption above. */}
+      <Button size="compact" look="plain" icon={Plus} hidden={isAdding} onClick={() => setIsAdding(true)}>
+        {t('Untertitel hinzufügen')}
+      </Button>
     </div>
   )
 }

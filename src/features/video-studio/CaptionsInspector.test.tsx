@@ -1,8 +1,9 @@
 import { type JSX, useState } from 'react'
 import { expect, test, vi } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { aSlide, aVideo } from '../../../tests/support/video-projects.ts'
+import { keepFocusInPlace } from '../../kit/floating/lost-focus.ts'
 import { CaptionsInspector, useCaptionSources } from './CaptionsInspector.tsx'
 import { createPlayhead } from './playhead.ts'
 import { StudioContext } from './studio-context.ts'
@@ -67,4 +68,21 @@ test('a recording is heard in the language of its slides, once the Mac has the d
     { locale: 'de-DE', installAssets: false },
     { locale: 'de-DE', installAssets: true },
   ])
+})
+
+test('keys that follow a new caption change none of the others', async () => {
+  keepFocusInPlace()
+  await render(<Studio />)
+  await page.getByRole('button', { name: 'Untertitel aus Slide-Text' }).click()
+  const add = page.getByRole('button', { name: 'Untertitel hinzufügen' })
+  await add.click()
+  await userEvent.keyboard('Neu{Enter}')
+  await expect.poll(() => document.activeElement).not.toBe(document.body)
+  const texts = () => [...document.querySelectorAll('input')].map(({ value }) => value)
+  const before = texts()
+  expect(before).toContain('Neu')
+  // Many play the film now.
+  await userEvent.keyboard('k')
+  expect(texts()).toEqual(before)
+  await expect.element(add).toHaveFocus()
 })
