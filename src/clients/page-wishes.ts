@@ -1,7 +1,15 @@
 import { useEffect, useEffectEvent, useSyncExternalStore } from 'react'
 import type { TemplateReference } from '../models/drafts/template-reference.ts'
 import type { AutomationChannel } from '../models/planning/automation.ts'
+import type { InstagramMediaType } from '../models/publishing/preview-targets.ts'
+import type { AccountChoice } from './account-preflight-client.ts'
 import { activeWorkspaceId } from './workspace-scope.ts'
+
+/** What a person chooses for a single post. */
+export interface PostChoices {
+  accounts: AccountChoice
+  instagramMediaType: InstagramMediaType
+}
 
 /** What a page can be asked to do, by whoever leads there. */
 export interface PageWishes {
@@ -39,6 +47,8 @@ export interface PageWishes {
       }
   /** Chooses channels that the service itself posts to, in the publishing panel of that slideshow. */
   'further-channels': { draftId: string; channels: readonly string[] }
+  /** Begins the next post of that slideshow with what was chosen for one that never left. */
+  'post-choices': { draftId: string; choices: PostChoices }
   /** Brings one of the posts into view that the service itself has sent. */
   'published-library': { channelPost: string }
   /** The studio in which the open slideshow becomes a video. */

@@ -1,6 +1,7 @@
 import { recordsOf } from '../models/core/json.ts'
 import { randomUuid } from '../models/core/random-uuid.ts'
 import { openWindows, THIS_WINDOW } from './open-windows.ts'
+import type { PostChoices } from './page-wishes.ts'
 import { scopedStorage } from './workspace-scope.ts'
 
 const KEY = 'radarez:unsent-posts:v1'
@@ -16,6 +17,7 @@ export interface UnsentPost {
   names: string
   /** What another try begins with. */
   chosen?: readonly string[]
+  choices?: PostChoices
   /** How its slideshow's posts stood when a phone sent this one: the computer may have taken it. */
   before?: readonly string[]
   channels?: readonly string[]

@@ -435,11 +435,27 @@ async function leaveWhilePreparing(
   return held.resolve
 }
 
-test('whoever loads the page anew right after “Send now” hears that nothing was sent, and tries again from there', async () => {
+/** Where the brand has two, the panel asks which one is meant. */
+async function addAccount(): Promise<void> {
+  await page.evaluate(async () => {
+    const { vazuvedDesktop: desktop } = window as unknown as {
+      vazuvedDesktop: { listAccountProfiles: () => Promise<{ profiles: object[] }> }
+    }
+    const { profiles } = await desktop.listAccountProfiles()
+    const second = { ...profiles[0], id: 'second-tiktok' }
+    desktop.listAccountProfiles = async () => ({ profiles: [...profiles, second] })
+  })
+}
+
+test('whoever loads the page anew right after “Send now” hears that nothing was sent, and tries again with the same choices', async () => {
+  const account = page.getByRole('combobox', { name: 'TikTok account' })
+  await addAccount()
   await openDraft(page, 'A slow Sunday')
   await button(/^Publish(?!ed)/)
     .last()
     .click()
+  await account.selectOption('second-tiktok')
+  await chooseReel()
   await compose('Eight pictures of a Sunday on which nothing happened.')
   const asked = Promise.withResolvers<void>()
   // It never gets its answer. The page reads the list now and then, too.
@@ -457,8 +473,10 @@ test('whoever loads the page anew right after “Send now” hears that nothing 
   await changeBrand('Kiln')
   await notice.waitFor({ state: 'detached' })
   await changeBrand('My brand')
+  await addAccount()
   await button('Try again').click()
-  await page.getByRole('dialog', { name: 'Publish post' }).waitFor()
+  await page.getByRole('radio', { name: 'Reel', checked: true }).waitFor()
+  expect(await account.inputValue()).toBe('second-tiktok')
   await button('Close').click()
 })
 

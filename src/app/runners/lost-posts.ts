@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent } from 'react'
+import { wishFor } from '../../clients/page-wishes.ts'
 import {
   forgetLostPost,
   keepLostPost,
@@ -27,8 +28,9 @@ async function hasArrived(
 /** Whoever pressed "Send", and whose window then went before anything could leave it, hears so. */
 export function useLostPosts({ workspace, commands }: AppController, enabled: boolean): void {
   const tell = useEffectEvent(() =>
-    tellOfLostPosts(workspace.id, ({ draftId, planAt, chosen }) => {
-      void commands.openDraftById(draftId, { publish: true, planAt, channels: chosen })
+    tellOfLostPosts(workspace.id, async ({ draftId, planAt, chosen, choices }) => {
+      await commands.openDraftById(draftId, { publish: true, planAt, channels: chosen })
+      if (choices) wishFor('post-choices', { draftId, choices })
     }),
   )
   useEffect(() => (enabled ? tell() : undefined), [enabled])

@@ -101,7 +101,7 @@ test('whoever removes an account hears which automations go on without it', asyn
   await expect.element(page.getByRole('dialog').getByText('Daily', { exact: true })).toBeVisible()
 })
 
-test('a phone that still shows an account leaves it to the computer whether the brand posts with it', async () => {
+test('a phone leaves it to the computer whether the brand posts with an account, and says that others are signed in there', async () => {
   const profile = { workspaceId: 'main', platform: 'tiktok', expectedHandle: 'loma' }
   const check = { handle: 'loma', status: 'connected', checkedAt: '2026-01-05T08:00:00.000Z' }
   // Nobody has chosen it before, also when this runs again.
@@ -118,6 +118,8 @@ test('a phone that still shows an account leaves it to the computer whether the 
   })
   await render(<ChannelsHub />)
   await expect.element(page.getByRole('region', { name: 'TikTok' }).getByText('Verbunden')).toBeVisible()
+  const youtube = page.getByRole('region', { name: 'YouTube' })
+  await expect.element(youtube.getByText('Anmeldung in Radarez auf deinem Mac')).toBeVisible()
   expect(asked.filter((address) => address.includes('workspaces'))).toEqual([])
 })
 

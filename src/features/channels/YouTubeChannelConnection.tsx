@@ -38,6 +38,7 @@ import type { RowExtras } from './SocialAccountsList.tsx'
 import { useConfirmedWork } from './use-confirmed-work.ts'
 import { WaitingPosts } from './WaitingPosts.tsx'
 
+const ELSEWHERE = 'Anmeldung in Radarez auf deinem Mac'
 const POLL_MS = 1000
 const LONGEST_SIGN_IN_MS = 600_000
 const UNAVAILABLE = 'Die Google-Verbindung ist gerade nicht verfügbar. Versuch es später noch mal.'
@@ -301,7 +302,8 @@ function Connection({
     )
   const sub = () => {
     if (accounts.length > 1) return t('{count} Kanäle verbunden', { count: accounts.length })
-    return t(loading && !known ? 'Konten werden geladen …' : 'Noch nicht verbunden')
+    if (loading && !known) return t('Konten werden geladen …')
+    return t(mayChange ? 'Noch nicht verbunden' : ELSEWHERE)
   }
   const items: MenuItem[] = account
     ? [
@@ -382,6 +384,7 @@ function Connection({
       }
     >
       {extras.children}
+      {!mayChange && account && !isReady && <p>{t(ELSEWHERE)}</p>}
       {mayChange && !isReady && !running && isAvailable && (
         <p className="youtube-note">
           {t(

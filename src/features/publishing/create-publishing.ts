@@ -211,6 +211,15 @@ export function createPublishing(options: PublishingOptions): Publishing {
       planAt: slotAt ?? null,
       names: publishedNames(channels, video.youtube).join(', '),
       chosen: panel.selectedChannels,
+      choices: {
+        accounts: Object.fromEntries(
+          [
+            ...compose.accounts.map(({ channel, profileId }) => [channel, profileId]),
+            ['youtube', video.channel.channelId],
+          ].filter(([, account]) => account),
+        ),
+        instagramMediaType: video.instagramMediaType,
+      },
     }
     const input = await whileUnsent(workspaceId, unsent, async () => {
       const request = await drawnRequest(operation, slotAt)

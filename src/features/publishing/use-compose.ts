@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { type AccountChoice, readSocialAccountDefaults } from '../../clients/account-preflight-client.ts'
 import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
+import { usePageWish } from '../../clients/page-wishes.ts'
 import { type AccountTargets, channelsWithSlides } from '../../clients/publication-recovery.ts'
 import { useSettledValue } from '../../clients/use-settled-value.ts'
 import type { AccountPlatform, AccountProfile } from '../../models/bridge/account-types.ts'
@@ -195,6 +196,13 @@ export function useCompose(options: ComposeOptions): Compose {
     history,
     wantedChannelId: picked.youtube ?? handedOn.youtubeChannelId,
     onChanged: withdraw,
+  })
+  usePageWish('post-choices', ({ draftId: wanted, choices }) => {
+    // By then it has looked up what the last post was.
+    if (wanted !== draftId || !open || !history.ready) return false
+    setPicked((last) => ({ ...last, ...choices.accounts }))
+    video.setInstagramMediaType(choices.instagramMediaType)
+    return true
   })
   // The tick counts for exactly what was on screen, also when late pictures arrive, or a film from another window.
   const film = (video.isRequired && video.film?.revision) || null
