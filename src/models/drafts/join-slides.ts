@@ -69,7 +69,7 @@ function knownSlides(base: readonly Slide[], edited: readonly Slide[], side = 1)
  * Whether a person did it: not a creation whose photo came, for which its letters were made readable, and not the film
  * that gives slides their times.
  */
-function isWrittenOn(before: Slide, after: Slide, late: ReadonlySet<unknown>): boolean {
+export function isWrittenOn(before: Slide, after: Slide, late: ReadonlySet<unknown>): boolean {
   const { image, design } = before
   const hasOnlyCome =
     !image && late.has(after.image) && isMadeReadable(storedDesign(before), storedDesign(after))

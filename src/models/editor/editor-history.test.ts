@@ -188,6 +188,13 @@ const others = [
     gives: [slide('One', { videoDurationSeconds: 3 })],
   },
   {
+    name: 'nothing but the picture that a new slide waited for, as a copy does',
+    before: [one],
+    after: [one, slide('Two', { imagePending: 'c1:0' })],
+    theirs: [one, slide('Two', { image: '/media/late.png', design: { titleShadow: true } as SlideDesign })],
+    gives: [one],
+  },
+  {
     name: 'the place that waits for an AI picture, which came while a photo was there',
     before: [slide('One', { imagePending: 'c1:0' })],
     after: [slide('One', { imagePending: 'c1:0', image: '/media/own.png' })],

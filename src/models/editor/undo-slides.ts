@@ -1,6 +1,5 @@
-import { writtenText } from '../drafts/draft-signature.ts'
 import { joinSlide } from '../drafts/join-slide.ts'
-import { joinOrder } from '../drafts/join-slides.ts'
+import { isWrittenOn, joinOrder } from '../drafts/join-slides.ts'
 import type { Slide } from '../slide/slide-types.ts'
 
 /** The slides of a state by their keys, in their order. */
@@ -18,7 +17,7 @@ export function changeKnownSlides({ before, after, shown }: Change): KnownSlides
   const slides = keys.map((key) => {
     const [base, mine, theirs] = [before.get(key), after.get(key), shown.get(key)]
     if (!base) return theirs ?? mine
-    if (!mine) return theirs && writtenText(theirs) !== writtenText(base) ? theirs : undefined
+    if (!mine) return theirs && isWrittenOn(base, theirs, latePicture(base, theirs)) ? theirs : undefined
     return theirs && (joinSlide({ base, mine, theirs }, 'undo') as Slide)
   })
   const left = keys.map((key, index) => [key, slides[index]] as const)
@@ -26,6 +25,10 @@ export function changeKnownSlides({ before, after, shown }: Change): KnownSlides
   // Others may have deleted the rest, and no slideshow is without any.
   return changed.size > 0 ? changed : shown
 }
+
+/** The one that the slide was waiting for. */
+const latePicture = (before: Slide, after: Slide) =>
+  new Set(before.imagePending && !after.imagePending ? [after.image] : [])
 
 /** Whether a change meets another in one place, such as a text: both together would be neither. */
 export const areMixed = ({ before, after, shown }: Change): boolean =>
