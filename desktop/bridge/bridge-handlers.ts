@@ -65,8 +65,9 @@ export function createBridgeHandlers(options: BridgeOptions): BridgeHandlers {
   }
 
   const isFree = (request: JsonRecord) =>
-    request.busy !== true && !parts.proofs?.isBusy() && !isPublishing(parts) && !parts.research?.isBusy()
-  const canWarm = (request: JsonRecord) => isFree(request) && !browserState().browserVisible
+    request.busy !== true && !parts.proofs?.isBusy() && !isPublishing(parts)
+  const canWarm = (request: JsonRecord) =>
+    isFree(request) && !parts.research?.isBusy() && !browserState().browserVisible
 
   const preflight = (request: unknown) => {
     const wanted = recordOf(request)
