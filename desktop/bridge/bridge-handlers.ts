@@ -64,9 +64,10 @@ export function createBridgeHandlers(options: BridgeOptions): BridgeHandlers {
     }
   }
 
-  const isFree = (request: JsonRecord) =>
-    request.busy !== true && !parts.proofs?.isBusy() && !isPublishing(parts) && !parts.research?.isBusy()
-  const canWarm = (request: JsonRecord) => isFree(request) && !browserState().browserVisible
+  function canWarm(request: JsonRecord): boolean {
+    if (request.busy === true || parts.proofs?.isBusy() || isPublishing(parts)) return false
+    return !parts.research?.isBusy() && !browserState().browserVisible
+  }
 
   const preflight = (request: unknown) => {
     const wanted = recordOf(request)
@@ -158,7 +159,7 @@ export function createBridgeHandlers(options: BridgeOptions): BridgeHandlers {
       // Its user may have been away for hours.
       if (wanted.forDuePost === true) options.powerBlock.wakeDisplay()
       // The one in front may be a filled composer, which doesn't say whose it is.
-      return accounts().inspectAccount({ ...wanted, fresh: wanted.fresh === true && isFree(wanted) })
+      return accounts().inspectAccount({ ...wanted, fresh: wanted.fresh === true && !isPublishing(parts) })
     },
 
     setAccountGuide: (request) => present(stack()).setAccountGuide(recordOf(request).open === true),

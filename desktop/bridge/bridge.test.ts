@@ -90,6 +90,19 @@ test('only for a post that is due does a look at its account turn the display on
   expect(powerBlock.wakeDisplay).toHaveBeenCalledOnce()
 })
 
+test.each(['research', 'proofs'] as const)(
+  'while the window is busy with $0, no hidden checks begin, but whoever needs an account has a new look at it',
+  async (part) => {
+    const inspectAccount = vi.fn(async (_target: unknown) => ({}))
+    const preflightAccounts = vi.fn(async ({ canWarm }: { canWarm: () => boolean }) => ({ began: canWarm() }))
+    Object.assign(parts, { accounts: { inspectAccount, preflightAccounts }, [part]: { isBusy: () => true } })
+    expect(await run('vazuvedDesktop.preflightAccounts({})')).toEqual({ began: false })
+    await run('vazuvedDesktop.inspectAccountProfile({ fresh: true })')
+    expect(inspectAccount).toHaveBeenCalledWith({ fresh: true })
+    Object.assign(parts, { accounts: undefined, [part]: undefined })
+  },
+)
+
 test('a publication keeps the computer awake and the accounts in place', async () => {
   const publisher = {
     isActive: vi.fn(() => false),
