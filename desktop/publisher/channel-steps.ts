@@ -36,6 +36,7 @@ import {
   isReel,
   MANUAL_MUSIC_PHASE,
   type MusicTiming,
+  PAGE_BUILT_MS,
   sameField,
   uploadKindFor,
 } from './publisher-settings.ts'
@@ -492,8 +493,12 @@ async function openPlatform(run: ChannelRun, driver: PageDriver): Promise<void> 
   })
 }
 
-async function openInstagramComposer(driver: PageDriver, reel: boolean): Promise<void> {
-  await until(() => driver.page('create', { press: true }), Boolean, INSTAGRAM_UPLOADS.unopened)
+export async function openInstagramComposer(driver: PageDriver, reel: boolean): Promise<void> {
+  const pressCreate = async () => {
+    await driver.check()
+    return driver.page('create', { press: true })
+  }
+  await until(pressCreate, Boolean, INSTAGRAM_UPLOADS.unopened, PAGE_BUILT_MS)
   let pressedAt = clockMs()
   const { submenu } = await until(
     async () => {

@@ -6,6 +6,8 @@ import type { DesktopManifest } from '../../src/models/publishing/desktop-run.ts
 // How long the steps of a publication may take, what they tell, and how they compare texts.
 
 export const ACCOUNT_RESOLVE_TIMEOUT_MS = 15_000
+/** On slow lines, a platform's scripts take so long to build its page. */
+export const PAGE_BUILT_MS = 60_000
 /** How long a channel waits for its user to choose a sound. */
 export const MANUAL_MUSIC_TIMEOUT_MS = 600_000
 export const MAX_MANUAL_MUSIC_TIMEOUT_MS = 1_800_000

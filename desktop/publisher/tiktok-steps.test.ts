@@ -1,7 +1,9 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { hurry, manifest, openChannelRoom, post, room } from '../../tests/support/channel-room.ts'
 import type { FakeTikTok } from '../../tests/support/platforms/tiktok.ts'
-import type { PageDriver } from './driver/page-driver.ts'
+import { openInstagramComposer } from './channel-steps.ts'
+import { type PageDriver, verifyIdentity } from './driver/page-driver.ts'
+import { withPolls } from './driver/steps.ts'
 import { disclosure, submitAfterReadiness } from './guarded-submit.ts'
 
 openChannelRoom()
@@ -32,6 +34,24 @@ test('the AI label waits for its options to open', async () => {
   const driver = { page } as unknown as PageDriver
   expect(await disclosure(driver, 'label')).toMatchObject({ control: 'on' })
 })
+const openers: [name: string, open: (driver: PageDriver) => Promise<unknown>][] = [
+  ['TikTok', (driver) => verifyIdentity(driver, async () => ({ status: 'connected', handle: 'me' }), 'me')],
+  ['Instagram', (driver) => openInstagramComposer(driver, false)],
+]
+for (const [name, open] of openers) {
+  test(`on a slow line, ${name} gets half a minute to build its page`, async () => {
+    let elapsed = 0
+    const clock = vi.spyOn(performance, 'now').mockImplementation(() => elapsed)
+    onTestFinished(() => clock.mockRestore())
+    const page = async (command: string) => {
+      if (command === 'instagram-entry') return { direct: true }
+      elapsed += 10_000
+      return elapsed >= 30_000
+    }
+    const check = async () => ({ url: 'https://www.tiktok.com/tiktokstudio/upload' })
+    await withPolls(1, () => open({ platform: name.toLowerCase(), page, check } as unknown as PageDriver))
+  })
+}
 test('a last button that TikTok replaces right before its click is pressed once it is back', async () => {
   const answers = [{ clicked: false, count: 0 }, { clicked: true }, { clicked: true }]
   const driver = { probe: async () => 1, click: async () => answers.shift() } as unknown as PageDriver

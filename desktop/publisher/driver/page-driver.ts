@@ -15,7 +15,7 @@ import type { ApprovedFile } from '../manifest-check.ts'
 import type { ClickAnswer, PageCommands, PageState, UploadCapture } from '../page/page-commands.ts'
 import { pickerFor } from '../page/page-data.ts'
 import { platformPageSource } from '../page/page-source.ts'
-import { FATAL_STEP, fieldValue, sameField, type UploadKind } from '../publisher-settings.ts'
+import { FATAL_STEP, fieldValue, PAGE_BUILT_MS, sameField, type UploadKind } from '../publisher-settings.ts'
 import { clockMs, pause, until, withPolls } from './steps.ts'
 import { createTrustedInput, type TrustedInput } from './trusted-input.ts'
 
@@ -369,7 +369,11 @@ async function inspectInMenu<Identity>(
   inspect: () => Promise<Identity>,
   isTarget: (identity: Identity) => boolean,
 ): Promise<Identity> {
-  await until(() => driver.page('identity-menu'), Boolean, 'Das TikTok-Profilmenü ist nicht bereit.', 10_000)
+  const openMenu = async () => {
+    await driver.check()
+    return driver.page('identity-menu')
+  }
+  await until(openMenu, Boolean, 'Das TikTok-Profilmenü ist nicht bereit.', PAGE_BUILT_MS)
   try {
     return await until(inspect, isTarget, 'The menu names no account yet.', 8000).catch((error) => {
       if (FATAL_STEP.test(messageOf(error))) throw error
