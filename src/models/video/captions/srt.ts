@@ -23,6 +23,15 @@ function readStamp(text = ''): number | null {
   return ((hours * 60 + minutes) * 60 + seconds) * 1000 + Number(match[4]!.padEnd(3, '0'))
 }
 
+/** Signs as web pages write them, which programs that take subtitles from there leave in. */
+const WEB_SIGNS: Readonly<Record<string, string>> = {
+  '&amp;': '&',
+  '&quot;': '"',
+  '&#39;': "'",
+  '&apos;': "'",
+  '&nbsp;': ' ',
+}
+
 /** Programs part their lines in many ways: only the times tell where one begins. What can't be read is left out. */
 export function parseSrt(text: string, { wordsPerLine = 0 }: { wordsPerLine?: number } = {}): CaptionItem[] {
   return text
@@ -42,7 +51,8 @@ function readBlock(block: string, wordsPerLine: number): CaptionItem[] {
     .join('\n')
     .trim()
     .split(/\n\s*\n/)
-  const words = splitWords(captionText(said.replace(/\{\\[^}]*\}/g, '')))
+  const written = said.replace(/\{\\[^}]*\}/g, '').replace(/&[#\w]+;/g, (sign) => WEB_SIGNS[sign] ?? sign)
+  const words = splitWords(captionText(written))
   if (words.length === 0) return []
   let read = 0
   const timeAfter = (count: number) => Math.round(start + ((end - start) * count) / words.length)

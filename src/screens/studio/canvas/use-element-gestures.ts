@@ -47,7 +47,7 @@ export interface ElementGestures {
  * undo step and nothing half-done is saved.
  */
 export function useElementGestures(editor: Editor, stage: RefObject<HTMLElement | null>): ElementGestures {
-  const { slide, slideKey, multi, state, props, commands } = editor
+  const { slide, slideKey, selectedId, multi, state, props, commands } = editor
   const [live, setLive] = useState<LiveGesture | null>(null)
   const drag = useRef<Drag | null>(null)
 
@@ -136,8 +136,9 @@ export function useElementGestures(editor: Editor, stage: RefObject<HTMLElement 
     begin(event, id, mode) {
       // A second finger zooms.
       if (!event.isPrimary) return
-      // The press has just selected it, with all that it is grouped with.
-      const group = multi.includes(id) ? multi : groupMembers(slide, id)
+      // What shows as selected moves, such as one text of a group that was just written on. Else the press selects all of it.
+      const isSelected = selectedId === id || multi.includes(id)
+      const group = isSelected ? multi : groupMembers(slide, id)
       const isGroup = mode === 'move' && group.length > 1
       const { slides, slideIndex } = props
       const gesture = beginGesture({
