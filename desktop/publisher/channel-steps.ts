@@ -694,6 +694,8 @@ async function composerLeftOutcome(
   throw new ChannelStop(`${messageOf(error).slice(0, 400)} Kein automatischer Neuversuch.`, {
     cause: error,
     composerLeft: true,
+    // TikTok may be asking them something.
+    composerOpen: !(await tiktokComposerGone(driver)),
   })
 }
 

@@ -89,7 +89,7 @@ for (const shows of ['its notice', 'nothing of it yet']) {
       await press(view, 'document.querySelectorAll(".sound button")[1]')
     }
     const { receipt, phases } = handOver(choose, { attentionResolved, wasInFront: () => true })
-    await expect(receipt).rejects.toMatchObject({ details: { composerLeft: true } })
+    await expect(receipt).rejects.toMatchObject({ details: { composerLeft: true, composerOpen: true } })
     expect(phases.at(-1)).toContain('kein erneutes Senden')
     expect(room.tiktok.posts).toHaveLength(1)
   }, 60_000)
