@@ -8,6 +8,7 @@ import { isUnseen } from './second-press.ts'
 import { ignoreStrayPresses } from './stray-presses.ts'
 import { closeToast } from './toast-stack.ts'
 import { ToastHost } from './toasts.tsx'
+import { unlessSecond } from './unless-doubled.ts'
 
 ignoreStrayPresses()
 keepFocusInPlace()
@@ -105,6 +106,13 @@ test('of quick clicks that clear a list, only the second does not count', async 
   await userEvent.click(rows.at(-1)!, { clickCount: 4 })
   expect(rows.filter((row) => row.isConnected).map((row) => row.textContent)).toEqual(['1', '2'])
   for (const row of rows) row.remove()
+})
+
+test('a double click on what adds a slide adds one, and whoever goes on clicking gets more', async () => {
+  const add = vi.fn()
+  await render(<Button onClick={unlessSecond(add)}>Add</Button>)
+  await page.getByRole('button', { name: 'Add' }).click({ clickCount: 4 })
+  expect(add).toHaveBeenCalledTimes(3)
 })
 
 test.each([
