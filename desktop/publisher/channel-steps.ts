@@ -59,6 +59,8 @@ const FACEBOOK_SHOWS_MS = 3000
 const LIST_MOVES_MS = 300
 const NEXT_AGAIN_MS = 3000
 const CREATE_AGAIN_MS = 3000
+/** So soon after its last button, Instagram says that it works on the post. */
+const UPLOAD_SHOWS_MS = 3000
 
 export interface StepTimings {
   /** Until the platform has taken all files. */
@@ -635,6 +637,10 @@ async function postedInView(
   const { target: account } = manifest
   const expected = { ...(await handmadePost(run, lost)), isReel: isReel(platform, manifest) }
   await progress('submitting', 'Beitrag wird geprüft, kein erneutes Senden', { mayBeSent: true })
+  // Once the run has ended, its page is put away, and what it still uploads would be cancelled.
+  const args = { beforeLinks: expected.known, expectedCaption: expected.caption }
+  const { pollMs = 500 } = lost.timings
+  await awaitSubmitOutcome({ driver, platform, args, timeoutMs: UPLOAD_SHOWS_MS, pollMs }).catch(() => {})
   const post = await readBeside(run, (page) => reconcileInstagramAfterSubmit(page, expected)).catch(
     () => undefined,
   )

@@ -54,11 +54,13 @@ const ownHands = [
 ] as const
 for (const [platform, moment, button] of ownHands) {
   test(`whoever watches ${platform} and presses its last button themselves has posted, once`, async () => {
+    room.instagram.treatment.sharesForMs = 4000
     const { receipt, view } = post({
       platform,
       wasInFront: () => true,
       async progress(_status, phase) {
         if (phase.includes(moment)) {
+          hurry()
           await view.webContents.executeJavaScript(`document.getElementById('${button}').click()`)
         }
       },
