@@ -172,11 +172,12 @@ export function createAutomationRecords({
   }
 
   /** Where its owner has put posts of it: another one for the same time would go out beside them. */
-  function plannedTimes({ id }: Automation): number[] {
+  function plannedTimes({ id, channels: own }: Automation): number[] {
     const drafts = new Set(runs.ofAutomation(id).map(({ draftId }) => draftId))
     return store
       .cachedList<ScheduleJob>('schedule-job')
       .filter(({ draftId, state }) => ACTIVE_STATES.includes(state) && drafts.has(draftId))
+      .filter(({ channels }) => own.some((channel) => channels.includes(channel)))
       .map(({ slotAt }) => Date.parse(slotAt))
   }
 
