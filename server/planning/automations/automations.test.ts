@@ -892,9 +892,9 @@ test('a post that keeps its old time stands for the new one next to it', async (
 
 test.each([
   ['is the only one of its automation there', ['instagram', 'tiktok'], 'skipped'],
-  ['leaves that to the next one where it goes to another channel', ['youtube'], 'queued'],
+  ['leaves that to the next one where it goes to some of its channels', ['instagram'], 'queued'],
 ])('a post that was moved to another posting time %s', async (_, channels, state) => {
-  saveAutomation()
+  saveAutomation({ channels: ['instagram', 'tiktok'] })
   server.schedulePass()
   await server.processPass()
   const moved = { id: 'sj', draftId: runsOf()[0]!.draftId, channels, state: 'scheduled' }
