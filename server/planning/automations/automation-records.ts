@@ -171,12 +171,13 @@ export function createAutomationRecords({
     }
   }
 
-  /** Where its owner has put posts of it: another one for the same time would go out beside them. */
-  function plannedTimes({ id }: Automation): number[] {
+  /** Where its owner has put posts of it for all of its channels: another one would go out beside them. */
+  function plannedTimes({ id, channels: own }: Automation): number[] {
     const drafts = new Set(runs.ofAutomation(id).map(({ draftId }) => draftId))
     return store
       .cachedList<ScheduleJob>('schedule-job')
       .filter(({ draftId, state }) => ACTIVE_STATES.includes(state) && drafts.has(draftId))
+      .filter(({ channels }) => own.every((channel) => channels.includes(channel)))
       .map(({ slotAt }) => Date.parse(slotAt))
   }
 

@@ -890,18 +890,21 @@ test('a post that keeps its old time stands for the new one next to it', async (
   ])
 })
 
-test('a post that was moved to another posting time is the only one of its automation there', async () => {
-  saveAutomation()
+test.each([
+  ['is the only one of its automation there', ['instagram', 'tiktok'], 'skipped'],
+  ['leaves that to the next one where it goes to some of its channels', ['instagram'], 'queued'],
+])('a post that was moved to another posting time %s', async (_, channels, state) => {
+  saveAutomation({ channels: ['instagram', 'tiktok'] })
   server.schedulePass()
   await server.processPass()
-  const moved = { id: 'sj', draftId: runsOf()[0]!.draftId, state: 'scheduled' }
+  const moved = { id: 'sj', draftId: runsOf()[0]!.draftId, channels, state: 'scheduled' }
   store.put('schedule-job', { ...moved, slotAt: '2026-03-03T08:00:00.000Z' })
   clock += 4 * hour
   server.schedulePass()
-  expect(runsOf().map(({ slotAt, state }) => `${slotAt.slice(8, 16)} ${state}`)).toEqual([
+  expect(runsOf().map((run) => `${run.slotAt.slice(8, 16)} ${run.state}`)).toEqual([
     '02T08:00 ready',
     '02T17:00 queued',
-    '03T08:00 skipped',
+    `03T08:00 ${state}`,
   ])
 })
 

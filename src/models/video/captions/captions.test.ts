@@ -285,8 +285,8 @@ test('captions travel as SRT', () => {
     [1000, 3000],
     [3000, 4000],
   ])
-  const fromWeb = '1\n00:00:01,000 --> 00:00:02,000\nDon&#39;t stop: rock &amp; roll'
-  expect(lines(parseSrt(fromWeb))).toEqual(["Don't stop: rock & roll"])
+  const fromWeb = '1\n00:00:01,000 --> 00:00:02,000\n&gt;&gt; Don&#39;t stop: I &lt;3 rock &amp; roll'
+  expect(lines(parseSrt(fromWeb))).toEqual(["Don't stop: I <3 rock & roll"])
 })
 
 const subtitles = '1\n00:00:01,000 --> 00:00:02,000\n \n10\n\n2\n00:00:02,000 --> 00:00:03,000\nzwei 3'

@@ -27,6 +27,8 @@ function readStamp(text = ''): number | null {
 const WEB_SIGNS: Readonly<Record<string, string>> = {
   '&amp;': '&',
   '&quot;': '"',
+  '&lt;': '<',
+  '&gt;': '>',
   '&#39;': "'",
   '&apos;': "'",
   '&nbsp;': ' ',

@@ -1,6 +1,6 @@
 import { type PointerEvent, type RefObject, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
-import { groupMembers } from '../../../models/editor/slide-elements.ts'
+import { groupMembers, isElementLocked } from '../../../models/editor/slide-elements.ts'
 import { safeZoneRects } from '../../../models/slide/safe-zones.ts'
 import type { Slide } from '../../../models/slide/slide-types.ts'
 import { measureContext } from '../../../render/page-fonts.ts'
@@ -136,10 +136,11 @@ export function useElementGestures(editor: Editor, stage: RefObject<HTMLElement 
     begin(event, id, mode) {
       // A second finger zooms.
       if (!event.isPrimary) return
-      // What shows as selected moves, such as one text of a group that was just written on. Else the press selects all of it.
-      const isSelected = selectedId === id || multi.includes(id)
-      const group = isSelected ? multi : groupMembers(slide, id)
-      const isGroup = mode === 'move' && group.length > 1
+      // What shows as selected moves, such as one text of a group that was just written on. Else the press selects all of it,
+      // and moves it unless what was taken is locked.
+      const isAsSelected = selectedId === id || multi.includes(id) || isElementLocked(slide, id)
+      const group = isAsSelected ? multi : groupMembers(slide, id)
+      const isGroup = mode === 'move' && group.length > 1 && group.includes(id)
       const { slides, slideIndex } = props
       const gesture = beginGesture({
         slide,
