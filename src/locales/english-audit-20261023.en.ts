@@ -99,6 +99,7 @@ export default {
   'TikTok: Upload aller {v0} Bilder wird bestätigt': 'TikTok: confirming upload of all {v0} images',
   'Konto, Beschreibung oder Titel haben sich vor dem Senden geändert.': 'The account, caption or title changed before sending.',
   'Eine alte Erfolgsanzeige oder ein alter Beitragslink ist noch geöffnet. Es wird nicht erneut gesendet.': 'An old success message or post link is still open. Nothing will be sent again.',
+  'Der letzte Button wurde von Hand gedrückt. Es wird nicht erneut gesendet.': 'The last button was pressed by hand. Nothing will be sent again.',
   'Die Plattform-Bestätigung konnte vor dem Senden nicht überwacht werden.': "The platform confirmation couldn't be monitored before sending.",
   'TikTok hat nach dem Klick auf „Posten“ keinen Abschluss gemeldet.{v0} Das TikTok-Fenster bleibt offen – bitte dort prüfen; nicht erneut aus Radarez senden.': 'TikTok reported no completion after “Post” was clicked.{v0} The TikTok window stays open – please check there; don’t send again from Radarez.',
   'TikTok hat den Beitrag angenommen; Sichtbarkeit: {v0}. Bestehenden Beitrag prüfen, nicht erneut senden: {v1}': 'TikTok accepted the post; visibility: {v0}. Check the existing post, don’t send again: {v1}',
