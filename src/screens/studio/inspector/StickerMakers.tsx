@@ -72,7 +72,13 @@ export function StickerMakers({
         ))}
       </div>
       {open === 'ai' && <IdeaMaker jobs={jobs} idea={idea} onIdea={onIdea} />}
-      {open === 'cut' && <CutOutMaker prepare={prepareCutOut} onDone={() => setOpen(null)} />}
+      {open === 'cut' && (
+        <CutOutMaker
+          prepare={prepareCutOut}
+          // By then, the next idea may be typed there: its letters would go on as keys of the editor.
+          onDone={() => setOpen((now) => (now === 'cut' ? null : now))}
+        />
+      )}
       <JobNews jobs={jobs} idea={idea} />
     </>
   )

@@ -82,3 +82,22 @@ test.each([
     expect(order).toHaveBeenCalledOnce()
   },
 )
+
+test('an idea that is typed while a photo is cut out is typed to its end', async () => {
+  const { promise: answered, resolve: answer } = Promise.withResolvers<Response>()
+  vi.spyOn(window, 'fetch').mockReturnValue(answered)
+  const editor = openEditor()
+  await render(
+    <EditorContext value={{ ...editor, slide: { ...editor.slide, image: '/media/tea.png' } }}>
+      <Stickers order={() => {}} />
+    </EditorContext>,
+  )
+  await page.getByRole('button', { name: /^(Freistellen|Cut out)/ }).click()
+  await page.getByRole('button', { name: /^(Slide-Foto freistellen|Cut out slide photo)$/ }).click()
+  await page.getByRole('button', { name: /^(KI-Sticker|AI sticker)/ }).click()
+  const field = page.getByRole('textbox')
+  await expect.element(field).toHaveFocus()
+  answer(Response.json({ asset: { id: 'cut', url: '/media/cut.png' } }))
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  await expect.element(field).toHaveFocus()
+})
