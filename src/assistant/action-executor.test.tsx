@@ -1154,3 +1154,19 @@ test('whoever wants another slide removed before it is published finds that ques
   await run(wish, answered(false), undefined, () => isStopped)
   expect(openPublish).toHaveBeenCalledOnce()
 })
+
+test('slides that could not be changed as wished are not offered to be published, over the word that says so', async () => {
+  const openPublish = vi.fn(async () => ({ draftId: 'a' }))
+  const app = { snapshot: () => ({ draft: { slides } }), isAnother: () => false, openPublish }
+  leave.push(registerAgentSurface('app', app as unknown as AppSurface))
+  applied.mockImplementationOnce(() => {
+    throw new AppError('OpenAI ist gerade überlastet.')
+  })
+  const publish: Parameters<typeof run>[0][number] = ['publish.open', {}]
+  const results = await run([['editor.setCaption', { text: 'Neu' }], publish], () => true)
+  expect(results).toMatchObject([{ ok: false }, { ok: false }])
+  expect(openPublish).not.toHaveBeenCalled()
+  // Its person may want them all the same.
+  await run([publish], () => true)
+  expect(openPublish).toHaveBeenCalledOnce()
+})

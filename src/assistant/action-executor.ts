@@ -213,6 +213,11 @@ export async function runAgentActions(
       ui.step(index, { state: 'running' })
       requirePlace(action)
       if (ui.isStopped() && endsWithStop.has(type)) throw new AppError(STOPPED)
+      // It would lie over the chat, with slides that look as if all had been done.
+      if (type === 'publish.open' && results.some((each) => !each.ok && each.type.startsWith('editor.'))) {
+        const text = 'Noch nicht geöffnet: Ein Schritt davor hat nicht geklappt.'
+        throw new AppError(text, { details: { recovery: 'retry' } })
+      }
       const before = openSlideKeys()
       const isForSlides = type.startsWith('editor.') && before.length > 0
       const wish = isForSlides ? withPresentNumbers(action, numbered, before) : action

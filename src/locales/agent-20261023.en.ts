@@ -76,6 +76,7 @@ export default {
   'Diese Seite gibt es nicht.': "This page doesn't exist.",
   'Beschreib die Idee in ein paar Worten.': 'Describe the idea in a few words.',
   'Die Slideshow wurde nicht erstellt.': "The slideshow wasn't created.",
+  'Noch nicht geöffnet: Ein Schritt davor hat nicht geklappt.': "Not opened yet: a step before it didn't work.",
   'Öffne zuerst eine Slideshow.': 'Open a slideshow first.',
   'Wonach soll ich suchen?': 'What should I search for?',
   'Der Assistent hat gerade nicht geantwortet. Versuch es noch einmal.': "The assistant didn't respond just now. Try again.",
