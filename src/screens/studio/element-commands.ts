@@ -1,7 +1,6 @@
 import type { ChangeEvent } from 'react'
 import { copyText } from '../../kit/copy-text.ts'
 import { tellCutOff } from '../../kit/cut-off.ts'
-import { isOccupied } from '../../kit/occupied.ts'
 import { t } from '../../locales/translate.ts'
 import { clipText } from '../../models/core/clip-text.ts'
 import { withOwnLineBreaks } from '../../models/core/text.ts'
@@ -157,8 +156,9 @@ export function createElementCommands(host: EditorHost, deck: OpenDeck): Element
         addedId = added?.id ?? ''
         return added?.slide ?? slide
       })
-      // One that AI makes comes late. By then the user may have gone to another slide, or write: their field would close.
-      if (elementBox(deck.slide(), addedId) && !isOccupied()) showAdded([addedId])
+      // One that AI makes comes late. By then the user may have gone to another slide, or be at its texts: their field
+      // would close, and the next key, such as "Delete", mean the sticker.
+      if (elementBox(deck.slide(), addedId) && host.state().tab !== 'text') showAdded([addedId])
       return answered !== null
     },
     async replaceSticker(id, item, on = deck.slide()) {

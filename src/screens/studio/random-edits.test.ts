@@ -66,16 +66,8 @@ function openDeck(slides: Slide[]) {
 // Elements take the focus with the next frame; there is none here.
 vi.stubGlobal('requestAnimationFrame', () => 0)
 vi.stubGlobal('matchMedia', () => ({ matches: false }))
-class Field {
-  isContentEditable = true
-  closest = () => null
-}
-vi.stubGlobal('HTMLElement', Field)
-const page = {
-  activeElement: null as Field | null,
-  createElement: () => ({ getContext: () => null }),
-}
-vi.stubGlobal('document', page)
+vi.stubGlobal('HTMLElement', class {})
+vi.stubGlobal('document', { activeElement: null, createElement: () => ({ getContext: () => null }) })
 
 /** The same numbers in every run. */
 function randomNumbers(seed: number): () => number {
@@ -86,13 +78,13 @@ function randomNumbers(seed: number): () => number {
   }
 }
 
-test('a sticker that arrives while somebody writes on the slide leaves them in their field', async () => {
+test('a sticker that arrives late leaves its person at the text that they have chosen since', async () => {
   const { deck, commands } = openDeck(openStoredSlides([{ title: 'One', body: '', design: {} }]))
-  commands.startEditing('title')
-  page.activeElement = new Field()
+  commands.openTab('stickers')
+  commands.select('title')
   await commands.insertSticker(icon)
   expect([deck.slide()?.layers.length, deck.selectedId()]).toEqual([1, 'title'])
-  page.activeElement = null
+  commands.openTab('stickers')
   await commands.insertSticker(icon)
   expect(deck.selectedId()).toBe(deck.slide()?.layers[1]?.id)
 })
