@@ -141,8 +141,13 @@ test('an empty answer and an empty message are refused in plain words', async ()
   const noAnswer = 'Der Assistent hat gerade nicht geantwortet. Versuch es noch einmal.'
   expect((await say('Hallo')).body.error).toBe(noAnswer)
   const args = '{"changes":[{"slide":1,"title":"Die "stille" Dahlie"}]}'
-  model = () => ({ reply: 'Ich ändere den Titel.', actions: [{ type: 'editor.setTexts', args }] })
-  expect((await say('Ändere den Titel')).body.error).toBe(noAnswer)
+  const change = { type: 'editor.setTexts', label: 'Titel', args }
+  const publish = { type: 'publish.open', label: 'Prüfen', args: '{}' }
+  // The publishing panel would open all the same, over the old title.
+  for (const actions of [[change], [change, publish]]) {
+    model = () => ({ reply: 'Ich ändere den Titel.', actions })
+    expect((await say('Ändere den Titel, dann poste es')).body.error).toBe(noAnswer)
+  }
   model = () => ({ reply: 'Ich schiebe sie nach vorn.', actions: [{ type: 'editor.moveSlide', args: '{}' }] })
   expect((await say('Die letzte nach vorn')).body.error).toBe(noAnswer)
   // Nothing would change, and it would be told as done.

@@ -77,7 +77,9 @@ export function validateAgentTurn(answer: unknown): AssistantTurn {
   const isGarbled = actions.map(recordOf).some(({ type, args }) => knownType(type) && !parseArgs(args))
   const isLost = actions.some((action) => /^navigate$|\w\.\w/.test(textForm(recordOf(action).type)))
   const isUntold = undone.length === 0 && (!turn.reply || isLost)
-  if ((isGarbled || isUntold) && !turn.ask && turn.actions.length === 0) {
+  // The publishing panel alone would show slides that were to be changed first.
+  const isOfUse = turn.actions.some(({ type }) => !isGarbled || type !== 'publish.open')
+  if ((isGarbled || isUntold) && !turn.ask && !isOfUse) {
     throw new AppError('Der Assistent hat gerade nicht geantwortet. Versuch es noch einmal.')
   }
   return turn

@@ -1,6 +1,6 @@
 import '../../kit/tokens.css'
 import { afterEach, expect, test, vi } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { ToastHost } from '../../kit/toasts.tsx'
 import type { ImageCollection } from '../../models/collections/image-collection.ts'
@@ -49,4 +49,13 @@ test('a photo that was removed by mistake is taken back', async () => {
       ['/api/collections/ic-1/remove', { itemIds: ['im-1'] }],
       ['/api/collections/ic-1/add', { items: [{ url: '/media/a.png', source: 'upload', alt: 'Balkon' }] }],
     ])
+  // What was removed before the whole collection went has no place to come back to.
+  await page.getByRole('button', { name: 'Entfernen' }).click()
+  await expect.element(page.getByText('Rückgängig')).toBeVisible()
+  await page.getByRole('button', { name: 'Sammlung löschen' }).click()
+  // With the mouse, a second press at once counts nowhere.
+  page.getByRole('button', { name: 'Sammlung löschen' }).element().focus()
+  await userEvent.keyboard('{Enter}')
+  // By itself, it goes after 20 seconds.
+  await expect.element(page.getByText('Rückgängig'), { timeout: 5000 }).not.toBeInTheDocument()
 })

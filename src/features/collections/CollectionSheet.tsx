@@ -15,7 +15,7 @@ import { Modal } from '../../kit/Modal.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { TextField } from '../../kit/TextField.tsx'
 import { ThumbnailImage } from '../../kit/ThumbnailImage.tsx'
-import { showToast } from '../../kit/toast-stack.ts'
+import { closeToast, showToast } from '../../kit/toast-stack.ts'
 import { useProblem } from '../../kit/use-problem.ts'
 import type {
   CollectionItem,
@@ -99,8 +99,13 @@ export function CollectionSheet({
     run('upload', async () => {
       return uploadProblem(await collectPhotos(files, { id }), t)
     })
+  /** The notices that offer removed photos again. */
+  const removals = useRef<(string | undefined)[]>([])
   const remove = async () => {
-    if (await run('delete', () => deleteCollection(id))) onClose()
+    if (!(await run('delete', () => deleteCollection(id)))) return
+    // Their "Undo" would seem to bring the collection back.
+    for (const notice of removals.current) if (notice) closeToast(notice)
+    onClose()
   }
   const removePhoto = async ({ id: photo, url, source, alt }: CollectionItem) => {
     const road = roadToBrand()
@@ -113,12 +118,13 @@ export function CollectionSheet({
         showToast({ message: messageOf(error), tone: 'error' })
       }
     }
-    showToast({
+    const notice = showToast({
       message: 'Foto entfernt.',
       // By keyboard, it takes a while to get there.
       duration: 20_000,
       action: { label: 'Rückgängig', onClick: () => void takeBack() },
     })
+    removals.current.push(notice)
   }
   return (
     <Modal
