@@ -70,8 +70,11 @@ export interface NativePublisher {
 export interface PublicationPreview {
   isActive(): boolean
   preparePublication(request: JsonRecord): Promise<JsonRecord>
-  /** A stopped run has left its filled composer in this view, and its person hasn't seen it yet. */
-  awaitsPerson(view: WebContentsView): boolean
+  /**
+   * A stopped run has left its filled composer in this view. Its person may have posted there a moment ago: a page that is
+   * given up while it uploads cancels the post.
+   */
+  isFilled(view: WebContentsView): boolean
 }
 
 /** Looks for posts on the platforms, read-only, in hidden views. */

@@ -116,16 +116,17 @@ test('the composer is filled for its user, who alone may send; another post has 
 
 test('what a stopped run has left filled in may have been posted by hand once its person has found it in the account', async () => {
   preview.leaveBehind({ publicationId: 'stopped', platform: 'tiktok', view })
-  expect([preview.awaitsPerson(view), preview.foundOn('stopped')]).toEqual([true, []])
+  expect([preview.isFilled(view), preview.foundOn('stopped')]).toEqual([true, []])
   isSeen = true
-  expect([preview.awaitsPerson(view), preview.foundOn('stopped')]).toEqual([false, ['tiktok']])
+  // What they have posted there may still be uploading.
+  expect([preview.isFilled(view), preview.foundOn('stopped')]).toEqual([true, ['tiktok']])
   expect(preview.foundOn('another')).toEqual([])
 
   isSeen = false
   preview.leaveBehind({ publicationId: 'gone', platform: 'tiktok', view })
   await view.webContents.loadURL('about:blank')
   isSeen = true
-  expect(preview.foundOn('gone')).toEqual([])
+  expect([preview.isFilled(view), preview.foundOn('gone')]).toEqual([false, []])
 })
 
 test('nothing is filled in for another account, without a review, or while the post is being sent', async () => {

@@ -103,6 +103,8 @@ export function createPublicationPreviewController(options: PreviewOptions): Com
   const inFlight = new Map<AccountPlatform, { id: string; answer: Promise<PreviewResult> }>()
   const remembered = new Map<AccountPlatform, { id: string; answer: PreviewResult }>()
   let left: readonly LeftComposer[] = []
+  /** Where such a composer is still the page that shows. */
+  const filled = new WeakSet<WebContentsView>()
   const prepared = openDurableList<unknown>(
     join(dataRoot, 'publications-prepared-by-hand.json'),
     'Composer-Status',
@@ -211,12 +213,14 @@ export function createPublicationPreviewController(options: PreviewOptions): Com
     leaveBehind(composer) {
       const { view } = composer
       left = [...left.filter((one) => one.view !== view), composer]
+      filled.add(view)
       // The next run, too, leads to another page.
       view.webContents.once('did-navigate', () => {
+        filled.delete(view)
         if (!options.wasInFront(view)) left = left.filter((one) => one !== composer)
       })
     },
-    awaitsPerson: (view) => left.some((composer) => composer.view === view) && !options.wasInFront(view),
+    isFilled: (view) => filled.has(view),
     foundOn: (publicationId) =>
       left
         .filter((composer) => composer.publicationId === publicationId && options.wasInFront(composer.view))

@@ -73,10 +73,10 @@ test('an account is looked at once more before its page is given up', async () =
   await vi.waitFor(() => expect(view.webContents.getURL()).toBe('about:blank'))
 })
 
-test('the filled composer of a stopped run stays until its person has opened it, whatever they do in the app before', async () => {
+test('the filled composer of a stopped run stays, whatever its person does in the app', async () => {
   const [composer, other] = [new WebContentsView(), new WebContentsView()]
   const preview: PublicationPreview = {
-    awaitsPerson: (view) => view === composer,
+    isFilled: (view) => view === composer,
     isActive: () => false,
     preparePublication: vi.fn(),
   }

@@ -102,7 +102,7 @@ export function createViewStack(options: ViewStackOptions): ViewStack {
     focusApp: () => giveKeyboard(appView),
     keepAccountsAlive: () => isPublishing(parts),
     keepResearchAlive: () => parts.research?.isBusy() ?? false,
-    keepLoaded: (view) => isGuideOpen || rechecks > 0 || parts.preview?.awaitsPerson(view) === true,
+    keepLoaded: (view) => isGuideOpen || rechecks > 0 || parts.preview?.isFilled(view) === true,
     onAccountParked: options.onAccountParked,
   })
 
