@@ -891,9 +891,9 @@ test('a post that keeps its old time stands for the new one next to it', async (
 })
 
 test.each([
-  ['is the only one of its automation there', ['instagram', 'tiktok'], 'skipped'],
-  ['leaves that to the next one where it goes to some of its channels', ['instagram'], 'queued'],
-])('a post that was moved to another posting time %s', async (_, channels, state) => {
+  ['is the only one of its automation there, until it is moved on', ['instagram', 'tiktok'], []],
+  ['leaves that to the next one where it goes to some of its channels', ['instagram'], ['03T08:00 queued']],
+])('a post that was moved to another posting time %s', async (_, channels, next) => {
   saveAutomation({ channels: ['instagram', 'tiktok'] })
   server.schedulePass()
   await server.processPass()
@@ -901,11 +901,31 @@ test.each([
   store.put('schedule-job', { ...moved, slotAt: '2026-03-03T08:00:00.000Z' })
   clock += 4 * hour
   server.schedulePass()
-  expect(runsOf().map((run) => `${run.slotAt.slice(8, 16)} ${run.state}`)).toEqual([
-    '02T08:00 ready',
-    '02T17:00 queued',
-    `03T08:00 ${state}`,
-  ])
+  const shown = () => runsOf().map((run) => `${run.slotAt.slice(8, 16)} ${run.state}`)
+  const before = ['02T08:00 ready', '02T17:00 queued']
+  expect(shown()).toEqual([...before, ...next])
+  store.put('schedule-job', { ...moved, slotAt: '2026-03-04T17:00:00.000Z' })
+  server.schedulePass()
+  expect(shown()).toEqual([...before, '03T08:00 queued'])
+})
+
+test('a draft that is still being made when its owner puts another post of its automation there waits for them', async () => {
+  const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
+  saveAutomation({ delivery: 'autopilot', autopilot: consent })
+  server.schedulePass()
+  await server.processPass()
+  const [morning, evening] = runsOf()
+  const { draftId } = morning!
+  const moved = { id: 'sj', draftId, channels: ['tiktok'], state: 'scheduled', slotAt: evening!.slotAt }
+  store.put('schedule-job', moved)
+  await server.processPass()
+  const deliveryOf = async () =>
+    ((await ask('GET', '/approvals')).body.approvals as JsonRecord[]).find(
+      ({ runId }) => runId === evening!.id,
+    )?.delivery
+  expect(await deliveryOf()).toBe('approval')
+  store.put('schedule-job', { ...moved, slotAt: '2026-03-04T17:00:00.000Z' })
+  expect(await deliveryOf()).toBe('autopilot')
 })
 
 test('the evening draft stays one when the times are moved after that of the morning was planned', async () => {
