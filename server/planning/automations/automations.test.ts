@@ -1361,12 +1361,17 @@ test.each([
   { taken: ['09:00', '18:00'], free: '2026-03-04T18:00:00.000Z' },
   // Its topics are used up: nothing more comes of it.
   { taken: ['18:00'], used: ['Tee'], free: '2026-03-04T18:00:00.000Z' },
-])('with an automation that posts at $taken, the next free time is $free', ({ taken, used = [], free }) => {
+  // Its drafts are being made: they would go out beside it.
+  { taken: ['09:00', '18:00'], isMaking: true, free: '2026-03-05T18:00:00.000Z' },
+])('with an automation that posts at $taken, the next free time is $free', (state) => {
+  const { taken, used = [], isMaking = false, free } = state
+  clock = Date.parse('2026-03-04T12:00:00Z')
   const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
   const schedule = { times: taken, timezone: 'UTC' }
   const topics = { mode: 'list', list: ['Tee'], theme: '' }
   const history = { topics: used, hooks: [], photos: {}, seq: 0, looks: 0 }
   saveAutomation({ delivery: 'autopilot', autopilot: consent, schedule, topics, history })
+  if (isMaking) server.schedulePass()
   const scheduler = createScheduler({
     store,
     now: () => clock,
@@ -1377,8 +1382,7 @@ test.each([
   })
   const everyDay = { times: ['09:00', '18:00'], weekdays: [0, 1, 2, 3, 4, 5, 6], timezone: 'UTC' }
   scheduler.saveRhythm('main', { channel: 'tiktok', ...everyDay })
-  const after = Date.parse('2026-03-04T12:00:00Z')
-  expect(scheduler.nextFreeSlot({ workspaceId: 'main', channels: ['tiktok'], after }).slotAt).toBe(free)
+  expect(scheduler.nextFreeSlot({ workspaceId: 'main', channels: ['tiktok'] }).slotAt).toBe(free)
 })
 
 test('a draft that goes out once its account is signed in again keeps its time for itself', async () => {
