@@ -102,8 +102,8 @@ export function createApprovals({
 
   /**
    * A draft whose time or subject was given up waits for its owner, as do a test run and what they had thrown away. So
-   * does one that got photos of a template, since none of theirs were left, and one that they had missed before they
-   * agreed to automatic posting.
+   * does one that got photos of a template, since none of theirs were left, one that they had missed before they agreed
+   * to automatic posting, and one at whose time they have put another post of its automation.
    */
   const goesOutByItself = (run: AutomationRun, automation: Automation) =>
     isAutopilot(automation) &&
@@ -114,7 +114,8 @@ export function createApprovals({
     !isPostDiscarded(run) &&
     (Date.parse(run.slotAt) > now()
       ? records.hasSlot(automation, Date.parse(run.slotAt))
-      : run.slotAt > (automation.autopilot?.consentAt ?? ''))
+      : run.slotAt > (automation.autopilot?.consentAt ?? '')) &&
+    !records.plannedTimes(automation, run.draftId).includes(Date.parse(run.slotAt))
 
   function approvalsOf(automation: Automation): ApprovalItem[] {
     const { id, name, workspaceId, channels, autopilot } = automation

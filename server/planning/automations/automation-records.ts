@@ -171,13 +171,17 @@ export function createAutomationRecords({
     }
   }
 
-  /** Where its owner has put posts of it for all of its channels: another one would go out beside them. */
-  function plannedTimes({ id, channels: own }: Automation): number[] {
+  /**
+   * Where its owner has put posts of it for all of its channels: another one would go out beside them. A draft asks about
+   * all others.
+   */
+  function plannedTimes({ id, channels: own }: Automation, draft?: string): number[] {
     const drafts = new Set(runs.ofAutomation(id).map(({ draftId }) => draftId))
     return store
       .cachedList<ScheduleJob>('schedule-job')
       .filter(({ draftId, state }) => ACTIVE_STATES.includes(state) && drafts.has(draftId))
       .filter(({ channels }) => own.every((channel) => channels.includes(channel)))
+      .filter(({ draftId }) => draftId !== draft)
       .map(({ slotAt }) => Date.parse(slotAt))
   }
 
@@ -235,12 +239,14 @@ export function createAutomationRecords({
     if (isChanged) leaveOldTimes(automation)
     const aheadMs = key === undefined ? leadMs : settledAheadMs(automation)
 
-    const taken = new Set(
-      runs
+    const taken = new Set([
+      ...runs
         .ofAutomation(automation.id)
         .filter((run) => run.trigger !== 'manual' && !isOnlyGivenUp(run, now()))
         .map(({ slotAt }) => Date.parse(slotAt)),
-    )
+      // Its owner may yet move them on.
+      ...plannedTimes(automation),
+    ])
     const replaced = replacedSlots(automation)
     const decisions = planSlots(schedule, {
       from,
@@ -282,6 +288,7 @@ export function createAutomationRecords({
     save,
     scheduleOf,
     hasSlot,
+    plannedTimes,
     settledSlots,
     countOnDay,
 

@@ -124,7 +124,8 @@ export function planSlots(
   const last = missed.at(-1)
   const mayCatchUp =
     catchUp === 'latest' && missed.length === passed.length && last !== undefined && now - last <= DAY_MS
-  const ahead = leadMs > 0 ? open(Math.max(from, now), now + leadMs) : []
+  // Also those that were taken at the last look.
+  const ahead = leadMs > 0 ? open(now, now + leadMs) : []
   const limit = Math.min(mostPerDay, schedule.times.length)
   const counts = new Map<string, number>()
 

@@ -891,9 +891,9 @@ test('a post that keeps its old time stands for the new one next to it', async (
 })
 
 test.each([
-  ['is the only one of its automation there', ['instagram', 'tiktok'], 'skipped'],
-  ['leaves that to the next one where it goes to some of its channels', ['instagram'], 'queued'],
-])('a post that was moved to another posting time %s', async (_, channels, state) => {
+  ['is the only one of its automation there, until it is moved on', ['instagram', 'tiktok'], []],
+  ['leaves that to the next one where it goes to some of its channels', ['instagram'], ['03T08:00 queued']],
+])('a post that was moved to another posting time %s', async (_, channels, next) => {
   saveAutomation({ channels: ['instagram', 'tiktok'] })
   server.schedulePass()
   await server.processPass()
@@ -901,11 +901,31 @@ test.each([
   store.put('schedule-job', { ...moved, slotAt: '2026-03-03T08:00:00.000Z' })
   clock += 4 * hour
   server.schedulePass()
-  expect(runsOf().map((run) => `${run.slotAt.slice(8, 16)} ${run.state}`)).toEqual([
-    '02T08:00 ready',
-    '02T17:00 queued',
-    `03T08:00 ${state}`,
-  ])
+  const shown = () => runsOf().map((run) => `${run.slotAt.slice(8, 16)} ${run.state}`)
+  const before = ['02T08:00 ready', '02T17:00 queued']
+  expect(shown()).toEqual([...before, ...next])
+  store.put('schedule-job', { ...moved, slotAt: '2026-03-04T17:00:00.000Z' })
+  server.schedulePass()
+  expect(shown()).toEqual([...before, '03T08:00 queued'])
+})
+
+test('a draft that is still being made when its owner puts another post of its automation there waits for them', async () => {
+  const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
+  saveAutomation({ delivery: 'autopilot', autopilot: consent })
+  server.schedulePass()
+  await server.processPass()
+  const [morning, evening] = runsOf()
+  const { draftId } = morning!
+  const moved = { id: 'sj', draftId, channels: ['tiktok'], state: 'scheduled', slotAt: evening!.slotAt }
+  store.put('schedule-job', moved)
+  await server.processPass()
+  const deliveryOf = async () =>
+    ((await ask('GET', '/approvals')).body.approvals as JsonRecord[]).find(
+      ({ runId }) => runId === evening!.id,
+    )?.delivery
+  expect(await deliveryOf()).toBe('approval')
+  store.put('schedule-job', { ...moved, slotAt: '2026-03-04T17:00:00.000Z' })
+  expect(await deliveryOf()).toBe('autopilot')
 })
 
 test('the evening draft stays one when the times are moved after that of the morning was planned', async () => {
@@ -1341,12 +1361,17 @@ test.each([
   { taken: ['09:00', '18:00'], free: '2026-03-04T18:00:00.000Z' },
   // Its topics are used up: nothing more comes of it.
   { taken: ['18:00'], used: ['Tee'], free: '2026-03-04T18:00:00.000Z' },
-])('with an automation that posts at $taken, the next free time is $free', ({ taken, used = [], free }) => {
+  // Its drafts are being made: they would go out beside it.
+  { taken: ['09:00', '18:00'], isMaking: true, free: '2026-03-05T18:00:00.000Z' },
+])('with an automation that posts at $taken, the next free time is $free', (state) => {
+  const { taken, used = [], isMaking = false, free } = state
+  clock = Date.parse('2026-03-04T12:00:00Z')
   const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
   const schedule = { times: taken, timezone: 'UTC' }
   const topics = { mode: 'list', list: ['Tee'], theme: '' }
   const history = { topics: used, hooks: [], photos: {}, seq: 0, looks: 0 }
   saveAutomation({ delivery: 'autopilot', autopilot: consent, schedule, topics, history })
+  if (isMaking) server.schedulePass()
   const scheduler = createScheduler({
     store,
     now: () => clock,
@@ -1357,8 +1382,7 @@ test.each([
   })
   const everyDay = { times: ['09:00', '18:00'], weekdays: [0, 1, 2, 3, 4, 5, 6], timezone: 'UTC' }
   scheduler.saveRhythm('main', { channel: 'tiktok', ...everyDay })
-  const after = Date.parse('2026-03-04T12:00:00Z')
-  expect(scheduler.nextFreeSlot({ workspaceId: 'main', channels: ['tiktok'], after }).slotAt).toBe(free)
+  expect(scheduler.nextFreeSlot({ workspaceId: 'main', channels: ['tiktok'] }).slotAt).toBe(free)
 })
 
 test('a draft that goes out once its account is signed in again keeps its time for itself', async () => {

@@ -23,7 +23,7 @@ import { createAutomationGenerator, type GeneratorServices } from './automation-
 import type { KnownIds } from './automation-input.ts'
 import { createAutomationRecords } from './automation-records.ts'
 import { createAutomationRoutes } from './automation-routes.ts'
-import { createRuns } from './automation-runs.ts'
+import { createRuns, isAwaited } from './automation-runs.ts'
 import { DAY_MS } from './automation-slots.ts'
 import { createAutopilotReports } from './autopilot-reports.ts'
 import { type AutopilotWishOptions, createAutopilotWish } from './autopilot-wish.ts'
@@ -60,7 +60,7 @@ export interface Automations {
   /** Refuses a time for a post of a run that its owner no longer wants so. */
   assertWished(runId: string, publication: StoredPublication, slotAt: string): void
   /** Drafts that will get their time by themselves, some only once their owner has seen to what holds them up. */
-  automaticPosts(workspaceId: string): ApprovalItem[]
+  automaticPosts(workspaceId: string): Pick<ApprovalItem, 'slotAt' | 'channels'>[]
   /** Whether a time will still get such a draft. */
   isPromised(time: { workspaceId: string; channels: readonly string[]; at: number }): boolean
   /** Whether an automation would go on, but none of the posting times that it follows are left. */
@@ -199,10 +199,21 @@ export function createAutomations({
     assertWished(runId, publication, slotAt) {
       wish.assertWished(runs.owned(runId, publication.workspaceId ?? 'main'), publication, slotAt)
     },
-    automaticPosts: (workspaceId) =>
-      approvals
+    automaticPosts: (workspaceId) => [
+      ...approvals
         .approvals(workspaceId)
         .filter(({ delivery, autopilotRun }) => keepsTime({ delivery, autopilot: autopilotRun })),
+      // The same as soon as they are made.
+      ...records
+        .ofBrand(workspaceId)
+        .filter(approvals.isAutopilot)
+        .flatMap(({ id, channels }) =>
+          runs
+            .ofAutomation(id)
+            .filter((run) => isAwaited(run) && run.trigger !== 'manual')
+            .map(({ slotAt }) => ({ slotAt, channels })),
+        ),
+    ],
     isPromised: ({ workspaceId, channels, at }) =>
       records
         .ofBrand(workspaceId)
