@@ -133,8 +133,10 @@ test('what an automation made is looked at, described and planned on the phone',
   await button('Publish…').click()
   await expect.poll(() => description.inputValue()).toMatch(/^Smell it first/)
 
-  // Texts that come late would move what follows.
-  await phone.getByRole('dialog').getByText('Written automatically').waitFor()
+  // What comes late would move what follows.
+  const panel = phone.getByRole('dialog')
+  await panel.getByText('Written automatically').waitFor()
+  await panel.getByText('Ready', { exact: true }).first().waitFor()
   // Who presses a second time after a moment meets what has come in there, and doesn't choose it.
   const consent = phone.getByRole('checkbox', { name: /^Content, rights/ })
   await consent.click({ trial: true })
@@ -144,7 +146,8 @@ test('what an automation made is looked at, described and planned on the phone',
   const remember = phone.getByRole('checkbox', { name: 'Remember for this brand' })
   await remember.waitFor()
   await phone.waitForTimeout(4 * 450)
-  await phone.touchscreen.tap(x + 10, y + 10)
+  const { y: top, height } = (await remember.boundingBox())!
+  await phone.touchscreen.tap(x + 10, top + height / 2)
   await phone.getByRole('button', { name: /^Schedule · / }).waitFor()
   expect(await remember.isChecked()).toBe(false)
   await phone.evaluate(() => dispatchEvent(new Event('repaired')))
