@@ -62,11 +62,10 @@ interface ReadBacksOptions {
   records: WorkRecords
   publisher: Pick<ShortPublisher, 'reconcile' | 'readState'>
   now: () => string
-  inTurn: <T>(work: () => T | Promise<T>) => Promise<T>
 }
 
-/** Asks YouTube about uploaded videos until it has decided. Nothing here ever uploads. */
-export function createReadBacks({ records, publisher, now, inTurn }: ReadBacksOptions) {
+/** Asks YouTube about uploaded videos until it has decided. Nothing here ever uploads, and nobody waits for it. */
+export function createReadBacks({ records, publisher, now }: ReadBacksOptions) {
   let isScheduled = false
 
   async function sweep(): Promise<void> {
@@ -89,13 +88,14 @@ export function createReadBacks({ records, publisher, now, inTurn }: ReadBacksOp
         isUndecided && isOverdue(record, now()) ? 'upload-ambiguous' : (result.status ?? record.status)
       // What was seen once stays, whatever the line does.
       const address = addressOf({ ...record, status, provider: provider ?? undefined })
-      records.update(publicationId, {
+      const seen: Partial<WorkRecord> = {
         status: status as WorkRecord['status'],
         provider,
         videoUrl: address ?? record.videoUrl ?? null,
         error,
         reconcileRequired: status !== 'published',
-      })
+      }
+      records.update(publicationId, seen, record.status)
     }
   }
 
@@ -127,7 +127,7 @@ export function createReadBacks({ records, publisher, now, inTurn }: ReadBacksOp
 
   async function tick(): Promise<void> {
     isScheduled = false
-    await inTurn(sweep).catch((error: unknown) =>
+    await sweep().catch((error: unknown) =>
       console.error('YouTube status readback failed:', messageOf(error)),
     )
     try {

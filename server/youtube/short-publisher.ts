@@ -451,7 +451,7 @@ export function createYoutubeShortPublisher({
   return {
     publish: (input: PublishInput): Promise<PublishResult> => inTurn(() => publish(input)),
 
-    /** Reads an uploaded video back. */
+    /** Reads an uploaded video back. Looks never wait for an upload, which may take long. */
     reconcile: ({
       publicationId,
       ...given
@@ -459,14 +459,13 @@ export function createYoutubeShortPublisher({
       publicationId: string
       providerVideoId?: string | null
       accessToken?: string
-    }): Promise<PublishResult> => inTurn(() => readBack(publicationId, given)),
+    }): Promise<PublishResult> => readBack(publicationId, given),
 
     /** Asks YouTube itself: a stored credential may have been revoked. */
-    verifyAccount: (query: ChannelQuery): Promise<{ id: string; title: string | null }> =>
-      inTurn(async () => {
-        const { id, title } = await checkChannel(accountFor(query))
-        return { id, title }
-      }),
+    async verifyAccount(query: ChannelQuery): Promise<{ id: string; title: string | null }> {
+      const { id, title } = await checkChannel(accountFor(query))
+      return { id, title }
+    },
 
     isForgotten,
     forgetUnsent,

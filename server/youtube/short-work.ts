@@ -74,9 +74,10 @@ const filmsToCome: readonly WorkStatus[] = ['waiting-social', 'queued', 'renderi
 
 /**
  * Makes the film of a reel again that was cleared away, or could not be made the last time. Each run of its post tries
- * once, so that whoever continues it gets further as soon as nothing is in the way any more.
+ * once, so that whoever continues it gets further as soon as nothing is in the way any more. Nor does a reel wait for
+ * its film while the Short of another post is uploaded (`isHeldUp`).
  */
-export function createFilmRepairs(parts: WorkflowParts) {
+export function createFilmRepairs(parts: WorkflowParts, isHeldUp: () => boolean) {
   const { records, fileDigest } = parts
   const repairs = new Map<string, { error?: unknown }>()
 
@@ -89,7 +90,8 @@ export function createFilmRepairs(parts: WorkflowParts) {
 
   /** Whether the film is on its way. */
   return async (record: Readonly<WorkRecord>, publication: StoredPublication): Promise<boolean> => {
-    if (filmsToCome.includes(record.status) || !(await videoProblem(record, fileDigest))) return false
+    const isToCome = filmsToCome.includes(record.status) && !isHeldUp()
+    if (isToCome || !(await videoProblem(record, fileDigest))) return false
     const run = `${publication.id} ${publication.desktopToken}`
     const known = repairs.get(run)
     if (known && 'error' in known) throw known.error

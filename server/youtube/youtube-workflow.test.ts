@@ -627,6 +627,42 @@ test('a reel without YouTube is rendered and never uploaded; its video moves wit
   await expect.poll(() => workflow.renderedVideo(reel.id)).toMatchObject({ sha256: found?.sha256 })
 })
 
+test('no other post, reel or look at a channel waits while a Short is uploaded on a slow line', async () => {
+  youtube.treatment.readsUntilProcessed = 100
+  const until = (isTrue: () => unknown) => vi.waitUntil(isTrue, { timeout: 30_000 })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const room = await openRoom()
+  const [earlier, slow] = [room.publication(), room.publication()]
+  for (const { id } of [earlier, slow]) await room.workflow.enqueue(id)
+  release(room, earlier)
+  await until(() => statusOf(room, earlier) === 'processing')
+  const isPart = (name: string) => name.startsWith('PUT')
+  youtube.treatment.mood = ({ name }) => (isPart(name) ? 'silent' : undefined)
+  const partsBefore = youtube.calls.filter(isPart).length
+  release(room, slow)
+  await until(() => youtube.calls.filter(isPart).length > partsBefore)
+  // The next look at the earlier one is due.
+  vi.advanceTimersByTime(10_000)
+
+  const reel = room.publication(
+    beside({
+      status: 'publishing',
+      instagramMediaType: 'reel',
+      startedAt: new Date().toISOString(),
+      channels: { instagram: channel('preparing') },
+    }),
+  )
+  await room.workflow.enqueue(reel.id)
+  await until(() => room.workflow.renderedVideo(reel.id))
+  await room.publisher.verifyAccount({})
+  expect(statusOf(room, slow)).toBe('uploading')
+
+  youtube.treatment.mood = () => undefined
+  room.store.put('publication', { ...slow, cancelledAt: new Date().toISOString() })
+  await until(() => statusOf(room, slow) === 'failed')
+})
+
 test('a reel whose film could not be made gets it once it is continued', async () => {
   const room = await openRoom()
   const reel = room.publication(
@@ -794,7 +830,9 @@ test.each([
     for (const at of [0, minutes]) {
       passed = at
       looks = 0
-      await expect.poll(() => room.workflow.pump().then(() => looks)).toBeGreaterThan(answers)
+      // A look that was under way may be the one that gives up.
+      const hasLooked = () => looks > answers || statusOf(room, publication) === 'failed'
+      await expect.poll(() => room.workflow.pump().then(hasLooked)).toBe(true)
     }
     room.keychain.get = get
     await expect.poll(() => room.workflow.pump().then(() => statusOf(room, publication))).toBe(becomes)

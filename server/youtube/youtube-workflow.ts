@@ -96,8 +96,11 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
   }
   const { publicationOf, fileDigest, outputRoot } = parts
   const inTurn = createWorkQueue()
-  const readBacks = createReadBacks({ records, publisher, now, inTurn })
-  const isBeingRepaired = createFilmRepairs(parts)
+  const readBacks = createReadBacks({ records, publisher, now })
+  /** One pass takes everybody's videos in turn: while it uploads one, or asks YouTube, nobody's film is made. */
+  const isHeldUp = () =>
+    pass !== undefined && ![...inProcess].some((id) => records.find(id)?.status === 'rendering')
+  const isBeingRepaired = createFilmRepairs(parts, isHeldUp)
   let nextLook: NodeJS.Timeout | undefined
   const work = createShortWork({
     ...parts,
