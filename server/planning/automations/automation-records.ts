@@ -265,7 +265,7 @@ export function createAutomationRecords({
     }
     const checkedAt = now() + aheadMs
     const isNoted = key === automation.scheduleKey && isKnown && checkedAt - checked < CHECKED_LAG_MS
-    if (isNoted && decisions.length === 0) return
+    if (isNoted) return
     save({
       ...automation,
       scheduleKey: key,

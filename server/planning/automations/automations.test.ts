@@ -890,6 +890,25 @@ test('a post that keeps its old time stands for the new one next to it', async (
   ])
 })
 
+test('looking again writes nothing, though a time that is wanted again has its post at an earlier one', async () => {
+  const setTimes = (times: string[]) =>
+    ask('POST', '/au-1/update', { ...base, schedule: { ...base.schedule, times } })
+  saveAutomation({ schedule: { times: ['18:00'] } })
+  server.schedulePass()
+  await setTimes(['17:00'])
+  server.schedulePass()
+  await server.processPass()
+  const { draftId } = runsOf()[0]!
+  store.put('publication', { id: 'p', draftId, workspaceId: 'main', status: 'scheduled' })
+  await setTimes(['18:00'])
+  server.schedulePass()
+  expect(runsOf()).toMatchObject([{ state: 'ready' }, { state: 'cancelled' }])
+  const put = vi.spyOn(store, 'put')
+  clock += 30_000
+  server.schedulePass()
+  expect(put).not.toHaveBeenCalled()
+})
+
 test.each([
   ['is the only one of its automation there, until it is moved on', ['instagram', 'tiktok'], []],
   ['leaves that to the next one where it goes to some of its channels', ['instagram'], ['03T08:00 queued']],
