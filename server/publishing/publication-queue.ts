@@ -29,10 +29,12 @@ export function createPublicationQueue(publications: PublicationStore): Publicat
     const { republishOf, republishRequestId, channels } = attempt
     const isRepublish = Boolean(republishOf && republishRequestId)
     if (isRepublish && settledStatuses.includes(publication.status)) return false
-    if (!blocksPublicationQueue(publication, attempt)) return false
-    return (
-      publication.status === 'publishing' ||
-      channels.some((channel) => sameChannelAccount(publication, attempt, channel))
+    if (publication.status === 'publishing') return true
+    // What is unclear on another account of one channel holds up neither that channel nor the others.
+    return channels.some(
+      (channel) =>
+        sameChannelAccount(publication, attempt, channel) &&
+        blocksPublicationQueue(publication, { ...attempt, channels: [channel] }),
     )
   }
   const queue: PublicationQueue = {

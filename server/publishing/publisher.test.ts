@@ -323,6 +323,18 @@ test.each([
   },
 )
 
+test('what is unclear on an earlier TikTok account holds up no post to the new one and Instagram', async () => {
+  const claim = room.claim(await prepare())
+  report(claim, 'tiktok', 'submitting')
+  report(claim, 'tiktok', 'uncertain')
+  report(claim, 'instagram', 'blocked', { error: 'Nicht alle Slides.' })
+  await expect(prepare({ musicQuery: 'Jazz' })).rejects.toThrow()
+  const tiktok = { profileId: 'new-1', expectedHandle: 'other.shop' }
+  const { id, reviewToken } = await prepare({ accountTargets: { ...accounts, tiktok } })
+  const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
+  expect(room.publisher.schedule(id, { reviewToken, scheduledAt })).toMatchObject({ status: 'scheduled' })
+})
+
 test('what repeats a prepared post on one channel takes no plan for another', async () => {
   const planned = await prepare()
   const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()

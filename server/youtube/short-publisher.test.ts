@@ -1,5 +1,5 @@
 import { truncate } from 'node:fs/promises'
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { startYoutube, type YoutubeMood } from '../../tests/support/platforms/youtube.ts'
 import { aVideoFile, openYoutubeRoom, PART, type YoutubeRoom } from '../../tests/support/youtube-room.ts'
 import { verifyVideo } from './short-verdict.ts'
@@ -205,6 +205,30 @@ test('the same video goes out again only to another brand, after a deletion repo
   await expect(publisher.publish({ publicationId: 'six', ...repetition })).rejects.toThrow(
     'Ein aktiver YouTube-Auftrag verwendet bereits diese Quelle.',
   )
+})
+
+test('of two looks at once, the one that hears late what was true before holds up no repetition', async () => {
+  const { publisher, videoPath } = await connectedRoom()
+  youtube.treatment.readsUntilProcessed = 2
+  await publisher.publish({ publicationId: 'one', videoPath })
+  const [seen, heard] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  const { fetchImpl } = youtube
+  const spy = vi.spyOn(youtube, 'fetchImpl').mockImplementation(async (address, init) => {
+    const answer = await fetchImpl(address, init)
+    if (!address.includes('/videos?')) return answer
+    spy.mockRestore()
+    seen.resolve()
+    await heard.promise
+    return answer
+  })
+  const late = publisher.reconcile({ publicationId: 'one' })
+  await seen.promise
+  expect(await publisher.reconcile({ publicationId: 'one' })).toMatchObject({ status: 'published' })
+  heard.resolve()
+  await late
+  const repetition = { republishOf: 'one', republishRequestId: 'r', videoPath }
+  await publisher.publish({ publicationId: 'two', ...repetition })
+  expect(youtube.videos).toHaveLength(2)
 })
 
 test('a service that was killed during an upload never repeats it by itself, and holds up no repetition', async () => {

@@ -177,10 +177,12 @@ export function createYoutubeShortPublisher({
     return !activeStatuses.includes(status) || !(Date.parse(now()) - lastSeen < listingPatienceMs)
   }
 
-  function update(publicationId: string, fields: Partial<UploadClaim>): void {
+  /** With `expected`, a claim that has moved on stays as it is. */
+  function update(publicationId: string, fields: Partial<UploadClaim>, expected?: ClaimStatus): void {
     file.change(({ records }) => {
       const claim = records.find(isOwn(publicationId))
-      if (claim) Object.assign(claim, fields, { updatedAt: now() })
+      if (!claim || (expected && claim.status !== expected)) return
+      Object.assign(claim, fields, { updatedAt: now() })
     })
   }
 
@@ -257,7 +259,9 @@ export function createYoutubeShortPublisher({
     }
     const { status, error } = provider ? verifyVideo(provider, channelId, privacyStatus) : goneVideo
     // Where nothing is left, the same video may go out again.
-    update(claim.publicationId, { providerVideoId: videoId, status, provider, error, retry: !provider })
+    const seen = { providerVideoId: videoId, status, provider, error, retry: !provider }
+    // Of two looks at once, the older answer may come last.
+    update(claim.publicationId, seen, claim.status)
     if (!provider) onGone(videoId)
     return {
       publicationId,
