@@ -56,6 +56,15 @@ const beside = (fields: Partial<StoredPublication>): Partial<StoredPublication> 
   ...fields,
 })
 
+const beginningReel = (fields: Partial<StoredPublication> = {}) =>
+  beside({
+    status: 'publishing',
+    instagramMediaType: 'reel',
+    startedAt: new Date().toISOString(),
+    channels: { instagram: channel('preparing') },
+    ...fields,
+  })
+
 test('a Short alone waits for its user, goes out once, and is read back until it is public', async () => {
   youtube.treatment.readsUntilProcessed = 2
   const room = await openRoom()
@@ -511,14 +520,7 @@ test('what was prepared for the desktop program goes out beside the other channe
 test('a reel gets its video whatever becomes of the YouTube sign-in; a Short alone costs no render then', async () => {
   const room = await openRoom()
   youtube.revoke()
-  const reel = room.publication(
-    beside({
-      status: 'publishing',
-      instagramMediaType: 'reel',
-      startedAt: new Date().toISOString(),
-      channels: { instagram: channel('preparing') },
-    }),
-  )
+  const reel = room.publication(beginningReel())
   await room.workflow.enqueue(reel.id)
   await expect.poll(() => statusOf(room, reel)).toBe('failed')
   expect(await room.workflow.renderedVideo(reel.id)).toMatchObject({ width: 1080, hasAudio: true })
@@ -599,15 +601,7 @@ test.each(refusals)(
 
 test('a reel without YouTube is rendered and never uploaded; its video moves with the library', async () => {
   const room = await openRoom()
-  const reel = room.publication(
-    beside({
-      youtubeEnabled: false,
-      status: 'publishing',
-      instagramMediaType: 'reel',
-      startedAt: new Date().toISOString(),
-      channels: { instagram: channel('preparing') },
-    }),
-  )
+  const reel = room.publication(beginningReel({ youtubeEnabled: false }))
   await room.workflow.enqueue(reel.id)
   await expect.poll(() => statusOf(room, reel)).toBe('rendered')
   expect(youtube.calls).toEqual([])
@@ -645,14 +639,7 @@ test('no other post, reel or look at a channel waits while a Short is uploaded o
   // The next look at the earlier one is due.
   vi.advanceTimersByTime(10_000)
 
-  const reel = room.publication(
-    beside({
-      status: 'publishing',
-      instagramMediaType: 'reel',
-      startedAt: new Date().toISOString(),
-      channels: { instagram: channel('preparing') },
-    }),
-  )
+  const reel = room.publication(beginningReel())
   await room.workflow.enqueue(reel.id)
   await until(() => room.workflow.renderedVideo(reel.id))
   await room.publisher.verifyAccount({})
@@ -665,16 +652,7 @@ test('no other post, reel or look at a channel waits while a Short is uploaded o
 
 test('a reel whose film could not be made gets it once it is continued', async () => {
   const room = await openRoom()
-  const reel = room.publication(
-    beside({
-      status: 'publishing',
-      youtubeEnabled: false,
-      instagramMediaType: 'reel',
-      startedAt: new Date().toISOString(),
-      desktopToken: 'first',
-      channels: { instagram: channel('preparing') },
-    }),
-  )
+  const reel = room.publication(beginningReel({ youtubeEnabled: false, desktopToken: 'first' }))
   const outputRoot = join(room.data, 'youtube-videos')
   await writeFile(outputRoot, 'in the way')
   await room.workflow.enqueue(reel.id)
