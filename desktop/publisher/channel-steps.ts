@@ -251,16 +251,20 @@ export async function runChannelSteps(
     const { links } = await driver.check()
     const beforeLinks = [...links, ...(await run.earlierPosts())]
     const before = await driver.page('submit-receipt', { beforeLinks, expectedCaption: caption })
-    // The platform may show nothing of it for a while.
-    if (await driver.page('pressed-by-hand')) {
-      throw new Error('Der letzte Button wurde von Hand gedrückt. Es wird nicht erneut gesendet.')
-    }
+    await refusePressed()
     if (before.explicitSuccess || before.newLinks.length > 0) {
       throw new Error(
         'Eine alte Erfolgsanzeige oder ein alter Beitragslink ist noch geöffnet. Es wird nicht erneut gesendet.',
       )
     }
     return beforeLinks
+  }
+
+  /** The platform may show nothing of it for a while. */
+  async function refusePressed(): Promise<void> {
+    if (await driver.page('pressed-by-hand')) {
+      throw new Error('Der letzte Button wurde von Hand gedrückt. Es wird nicht erneut gesendet.')
+    }
   }
 
   /** Everything once more, right before the one click. */
@@ -323,6 +327,7 @@ export async function runChannelSteps(
         dialog: !isTikTok,
         async progress(...report) {
           await refuseOtherLogin()
+          await refusePressed()
           isSubmitting = true
           return progress(...report)
         },

@@ -74,19 +74,20 @@ for (const shows of ['its notice', 'nothing of it yet']) {
   test(`who chooses a sound and posts by hand right after has posted, also where TikTok keeps its composer and shows ${shows}`, async () => {
     room.tiktok.treatment.afterPost = 'nothing'
     let page = async (_code: string): Promise<unknown> => undefined
-    let pressLast = async () => {}
     const attentionResolved = () => {
-      if (shows !== 'its notice') return void pressLast()
+      if (shows !== 'its notice') return
       hurry()
       void page(`send(); at('post').ariaDisabled = 'true'
         at('layer').innerHTML = '<div role="dialog">Your post has been published</div>'; 0`)
     }
     const choose = async (view: WebContentsView) => {
       page = (code) => view.webContents.executeJavaScript(code)
-      pressLast = () => press(view, 'document.getElementById("post")')
       await page('treatment.isSilent = false; pick(); 0')
       await expect.poll(() => page('document.querySelectorAll(".sound").length')).toBe(4)
       await press(view, 'document.querySelectorAll(".sound button")[1]')
+      if (shows === 'its notice') return
+      await expect.poll(() => page('document.querySelectorAll(".sound").length')).toBe(0)
+      await press(view, 'document.getElementById("post")')
     }
     const { receipt, phases } = handOver(choose, { attentionResolved, wasInFront: () => true })
     await expect(receipt).rejects.toMatchObject({ details: { composerLeft: true, composerOpen: true } })
