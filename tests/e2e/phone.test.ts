@@ -139,6 +139,12 @@ test('what an automation made is looked at, described and planned on the phone',
   await panel.getByText('Ready', { exact: true }).first().waitFor()
   // Who presses a second time after a moment meets what has come in there, and doesn't choose it.
   const consent = phone.getByRole('checkbox', { name: /^Content, rights/ })
+  const schedule = phone.getByRole('button', { name: /^Schedule · / })
+  // More comes in there once the accounts have been looked at.
+  await consent.check()
+  await schedule.waitFor()
+  await consent.uncheck()
+  await schedule.waitFor({ state: 'detached' })
   await consent.click({ trial: true })
   const { x, y } = (await consent.boundingBox())!
   await phone.evaluate(slowClock, 4)
@@ -148,7 +154,7 @@ test('what an automation made is looked at, described and planned on the phone',
   await phone.waitForTimeout(4 * 450)
   const { y: top, height } = (await remember.boundingBox())!
   await phone.touchscreen.tap(x + 10, top + height / 2)
-  await phone.getByRole('button', { name: /^Schedule · / }).waitFor()
+  await schedule.waitFor()
   expect(await remember.isChecked()).toBe(false)
   await phone.evaluate(() => dispatchEvent(new Event('repaired')))
   const times = phone.getByTestId('publish-plan-panel')
