@@ -200,7 +200,8 @@ test('what was begun on a slide stays with it while another window moves and del
   await expect.poll(() => titlesOf(id)).toEqual(['D', 'New', 'B'])
 
   // Typing goes on in its slide, and never in the one that takes its place.
-  await strip.nth(1).click()
+  // By keyboard: on a fast machine, the editor has only just opened, and a click where D was grabbed counts as a slip.
+  await strip.nth(1).locator('.film-thumb').press('Enter')
   await onSlide(page, 'title').dblclick()
   await page.keyboard.press('End')
   await elsewhere((slides) => [called('First'), ...slides])
