@@ -407,6 +407,7 @@ function useSlideDrag(list: React.RefObject<HTMLOListElement | null>, commands: 
       window.removeEventListener('pointermove', move, true)
       window.removeEventListener('pointerup', drop, true)
       window.removeEventListener('pointercancel', stop, true)
+      window.removeEventListener('contextmenu', stop, true)
       window.removeEventListener('keydown', escaped, true)
       setDrag(null)
     }
@@ -434,6 +435,8 @@ function useSlideDrag(list: React.RefObject<HTMLOListElement | null>, commands: 
     window.addEventListener('pointermove', move, true)
     window.addEventListener('pointerup', drop, true)
     window.addEventListener('pointercancel', stop, true)
+    // Android opens the slide's menu under a finger that rests longer.
+    window.addEventListener('contextmenu', stop, true)
     window.addEventListener('keydown', escaped, true)
   })
   return { drag, grab }
