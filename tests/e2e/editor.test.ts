@@ -607,7 +607,7 @@ test('on a phone, Tab to a text brings up its tools, Escape puts them away, and 
   await page.getByRole('textbox', { name: 'Heading directly on the slide' }).waitFor()
 })
 
-test('two fingers zoom the photo that is being cropped, and not the slide', async () => {
+test('two fingers zoom the photo that is being cropped, and not the slide; one that rests on a slide orders it', async () => {
   const title = 'Closer'
   const { page } = await openShow(title, { width: 390, height: 844 })
   await page.getByRole('button', { name: 'Crop' }).click()
@@ -615,22 +615,34 @@ test('two fingers zoom the photo that is being cropped, and not the slide', asyn
   const before = await cornerOf(page.locator('.slide-stage'))
   const [x, y] = [before.x + before.width / 2, before.y + before.height / 2]
   const screen = await page.context().newCDPSession(page)
-  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', apart?: number) =>
+  const start = Date.now() / 1000
+  const touch = (
+    atMs: number,
+    type: 'touchStart' | 'touchMove' | 'touchEnd',
+    ...fingers: { x: number; y: number }[]
+  ) =>
     screen.send('Input.dispatchTouchEvent', {
       type,
-      touchPoints: apart
-        ? [
-            { x: x - apart / 2, y, id: 0 },
-            { x: x + apart / 2, y, id: 1 },
-          ]
-        : [],
+      touchPoints: fingers.map((finger, id) => ({ ...finger, id })),
+      timestamp: start + atMs / 1000,
     })
-  await touch('touchStart', 80)
-  for (const apart of [100, 130, 160]) await touch('touchMove', apart)
-  await touch('touchEnd')
+  const apart = (by: number) => [
+    { x: x - by / 2, y },
+    { x: x + by / 2, y },
+  ]
+  await touch(0, 'touchStart', ...apart(80))
+  for (const by of [100, 130, 160]) await touch(by, 'touchMove', ...apart(by))
+  await touch(200, 'touchEnd')
   await page.getByRole('button', { name: 'Done' }).click()
   await stored(title, ([slide]) => slide?.design?.imageCrop?.zoom).toBeCloseTo(2, 1)
   expect(await cornerOf(page.locator('.slide-stage'))).toEqual(before)
+
+  const { x: left, y: top } = await cornerOf(page.getByRole('button', { name: 'Edit slide 1' }))
+  const finger = (by: number) => ({ x: left + 20 + by, y: top + 20 })
+  await touch(1000, 'touchStart', finger(0))
+  for (const by of [20, 40, 60, 80]) await touch(1400 + by, 'touchMove', finger(by))
+  await touch(1500, 'touchEnd')
+  await stored(title, (slides) => slides[0]?.title).toBe('Coffee second')
 })
 
 test('wrong input changes nothing, and what is made while the service is away is saved later', async () => {

@@ -32,6 +32,8 @@ import { type EditorCommands, PHONE_EDITOR } from './editor-state.ts'
 import { CheckBadge } from './inspector/CheckBadge.tsx'
 
 const DRAG_THRESHOLD_PX = 4
+/** A finger that rests on a slide this long moves it; any other scrolls the strip. */
+const HOLD_MS = 300
 const SETTLE_MS = 250
 /** Near an end of the strip, a dragged slide scrolls it. */
 const SCROLL_ZONE_PX = 48
@@ -346,6 +348,23 @@ function scrollAtEnd(strip: HTMLElement, { clientX, clientY }: MouseEvent, verti
 /** Ordering slides by dragging them. */
 function useSlideDrag(list: React.RefObject<HTMLOListElement | null>, commands: EditorCommands) {
   const [drag, setDrag] = useState<FilmDrag | null>(null)
+  useEffect(() => {
+    const strip = list.current
+    let touchedAt = 0
+    const touched = ({ timeStamp }: TouchEvent) => {
+      touchedAt = timeStamp
+    }
+    const moved = (touch: TouchEvent) => {
+      if (touch.cancelable && touch.timeStamp - touchedAt >= HOLD_MS) touch.preventDefault()
+    }
+    strip?.addEventListener('touchstart', touched, { passive: true })
+    // Safari heeds only who listens before the finger comes.
+    strip?.addEventListener('touchmove', moved, { passive: false })
+    return () => {
+      strip?.removeEventListener('touchstart', touched)
+      strip?.removeEventListener('touchmove', moved)
+    }
+  }, [list])
   const [grab] = useState(() => (event: PointerEvent, place: SlidePlace) => {
     if (event.button !== 0 || (event.target as Element).closest('.film-menu')) return
     const { pointerId, clientX, clientY } = event
@@ -388,6 +407,7 @@ function useSlideDrag(list: React.RefObject<HTMLOListElement | null>, commands: 
       window.removeEventListener('pointermove', move, true)
       window.removeEventListener('pointerup', drop, true)
       window.removeEventListener('pointercancel', stop, true)
+      window.removeEventListener('contextmenu', stop, true)
       window.removeEventListener('keydown', escaped, true)
       setDrag(null)
     }
@@ -415,6 +435,8 @@ function useSlideDrag(list: React.RefObject<HTMLOListElement | null>, commands: 
     window.addEventListener('pointermove', move, true)
     window.addEventListener('pointerup', drop, true)
     window.addEventListener('pointercancel', stop, true)
+    // Android opens the slide's menu under a finger that rests longer.
+    window.addEventListener('contextmenu', stop, true)
     window.addEventListener('keydown', escaped, true)
   })
   return { drag, grab }
