@@ -7,6 +7,7 @@ import {
   normalizeContentLanguage,
   resolveContentLanguage,
 } from '../../models/language/content-language.ts'
+import { ownBrandName } from '../../models/workspace/workspaces.ts'
 import type { AppState, OpenDraft } from './app-types.ts'
 
 /** The language of the open draft, or the one chosen for the slideshow that is about to be made. */
@@ -24,8 +25,8 @@ export function brandFacts(
   return { ...form, contentLanguage, brandLanguage, language: chosen ?? brandLanguage }
 }
 
-/** The brand as the open draft uses it: under the name that the draft was written for. */
+/** The brand as texts for the open draft name it: as it was called then, if it had a name by then. */
 export function draftBrand({ brandForm, draft }: AppState): BrandFacts & { brand: string } {
   const facts = brandFacts(brandForm, chosenLanguage(draft), getCurrentLocale())
-  return { ...facts, brand: draft.brand || facts.brand || '' }
+  return { ...facts, brand: ownBrandName(draft.brand) || facts.brand || '' }
 }
