@@ -7,7 +7,6 @@ import {
   normalizeContentLanguage,
   resolveContentLanguage,
 } from '../../models/language/content-language.ts'
-import { ownBrandName } from '../../models/workspace/workspaces.ts'
 import type { AppState, OpenDraft } from './app-types.ts'
 
 /** The language of the open draft, or the one chosen for the slideshow that is about to be made. */
@@ -25,8 +24,8 @@ export function brandFacts(
   return { ...form, contentLanguage, brandLanguage, language: chosen ?? brandLanguage }
 }
 
-/** The brand as texts for the open draft name it: as it was called then, if it had a name by then. */
+/** The brand as new texts for the open draft name it. The draft itself keeps the name that it was made under. */
 export function draftBrand({ brandForm, draft }: AppState): BrandFacts & { brand: string } {
   const facts = brandFacts(brandForm, chosenLanguage(draft), getCurrentLocale())
-  return { ...facts, brand: ownBrandName(draft.brand) || facts.brand || '' }
+  return { ...facts, brand: facts.brand || draft.brand || '' }
 }

@@ -5,13 +5,12 @@ import { getActiveWorkspace } from '../../../clients/workspace-scope.ts'
 import { BrandAvatar } from '../../../kit/brand-marks.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
 import { shownLanguageName } from '../../../models/language/content-language.ts'
-import { ownBrandName } from '../../../models/workspace/workspaces.ts'
 import type { BrandFacts } from '../../frame/screen-props.ts'
 
 /** Whose slideshow it becomes. Leads to the brand's settings where they can be changed. */
 export function BrandSummary({ brand, readOnly }: { brand: BrandFacts; readOnly: boolean }): JSX.Element {
   const { t, locale } = useLocale()
-  const name = ownBrandName(brand.brand) || getActiveWorkspace().name
+  const { name } = getActiveWorkspace()
   const content = (
     <>
       <BrandAvatar name={name} logo={brand.logo} />
