@@ -36,6 +36,7 @@ import { startNumbers } from './numbers.ts'
 import { createCups, speakInTones } from './pictures-and-speech.ts'
 import { PIN_IMAGES, PINTEREST, startPinterest } from './pinterest.ts'
 import { startSharedLinks } from './shared-links.ts'
+import { createWebsite, WEBSITE } from './website.ts'
 
 // The whole program, with everybody outside of it faked: to be lived with, by hand or from a script. What it is told
 // arrives as code through a socket, which no web page can reach.
@@ -51,6 +52,7 @@ const tiktok = createTikTok()
 const instagram = createInstagram()
 /** TikTok's public posts, for research. */
 const library = createTikTokLibrary(Array.from({ length: 40 }, (_, index) => aLibraryPost(index + 1)))
+const website = createWebsite()
 const [pinterest, youtube, api, providers, chatgpt] = await Promise.all([
   startPinterest(inProject('')),
   startYoutube(),
@@ -63,8 +65,11 @@ const sharedLinks = await startSharedLinks(library.posts)
 const platforms = await startAccountPages(
   (host, path, handle) => (host === TIKTOK ? tiktok : instagram).page(path, handle),
   {
-    hosts: [TIKTOK_IMAGES, PINTEREST, PIN_IMAGES],
-    answer: (host, path) => ([PINTEREST, PIN_IMAGES].includes(host) ? pinterest : library).answer(host, path),
+    hosts: [TIKTOK_IMAGES, PINTEREST, PIN_IMAGES, WEBSITE],
+    answer: (host, path) =>
+      host === WEBSITE
+        ? website.answer(path)
+        : ([PINTEREST, PIN_IMAGES].includes(host) ? pinterest : library).answer(host, path),
   },
 )
 
@@ -311,7 +316,20 @@ async function restart(signal?: NodeJS.Signals): Promise<void> {
 
 /** What each piece of code finds by its name, beside `program`, `page`, `url` and `phone`. */
 const world: Record<string, unknown> = {
-  ...{ tiktok, instagram, pinterest, youtube, api, providers, models, chatgpt, platforms, library, FAKE_KEY },
+  ...{
+    tiktok,
+    instagram,
+    pinterest,
+    website,
+    youtube,
+    api,
+    providers,
+    models,
+    chatgpt,
+    platforms,
+    library,
+    FAKE_KEY,
+  },
   ...{ pages, ask, call, connect, connectAll, allow, draft, pair, restart, wait, later, numbers },
   words: (place = 'body') => (world.page as Page).locator(place).first().innerText(),
   async shot(path = join(keychain, 'page.png')) {

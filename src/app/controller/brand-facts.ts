@@ -24,8 +24,8 @@ export function brandFacts(
   return { ...form, contentLanguage, brandLanguage, language: chosen ?? brandLanguage }
 }
 
-/** The brand as the open draft uses it: under the name that the draft was written for. */
+/** The brand as new texts for the open draft name it. The draft itself keeps the name that it was made under. */
 export function draftBrand({ brandForm, draft }: AppState): BrandFacts & { brand: string } {
   const facts = brandFacts(brandForm, chosenLanguage(draft), getCurrentLocale())
-  return { ...facts, brand: draft.brand || facts.brand || '' }
+  return { ...facts, brand: facts.brand || draft.brand || '' }
 }

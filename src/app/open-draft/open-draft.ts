@@ -46,7 +46,8 @@ export function draftPayload(state: AppState): DraftPayload {
     creatorOptions: draft.creatorOptions,
     theme: draft.theme,
     language,
-    brand,
+    // Another name on its slides would stop a post that is planned of it.
+    brand: draft.brand || brand,
     image: draft.studioImage,
     caption: draft.caption,
     pendingTranslation: draft.pendingTranslation,
