@@ -132,6 +132,8 @@ test('pictures that are not here yet are fetched; without any, the one who asked
   await expect(plan()).rejects.toMatchObject({ status: 409, code: 'originals-missing' })
   addresses.whyUnread = 'Das Konto ist privat.'
   await expect(plan()).rejects.toMatchObject({ message: 'Das Konto ist privat.', code: 'originals-missing' })
+  store.put('post', { id: postId, files: files.slice(0, 1), raw: { slideCount: 1 } })
+  await expect(plan(), 'nothing more to read').rejects.toMatchObject({ status: 409, code: undefined })
   store.put('post', { id: postId, files: files.slice(0, 2), slides: ['a', 'b', 'c'] })
   addresses.files = files.slice(0, 2)
   await expect(plan({ instructions: 'kürzer' })).rejects.toMatchObject({ code: 'originals-missing' })

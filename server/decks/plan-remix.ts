@@ -1,6 +1,6 @@
 import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
-import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import { isRecord, type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { normalizeContentLanguage } from '../../src/models/language/content-language.ts'
 import { templateLanguage } from '../../src/models/language/detect-language.ts'
@@ -232,9 +232,10 @@ export function createRemixPlanner(options: RemixPlannerOptions): StoryboardPlan
     // Reading the template needs all of them; until then, nobody is paid to read the wishes.
     if (isIncomplete(post)) {
       const reason = whyUnread(post.id, context.workspaceId)
+      // Whoever shows it has them read anew, unless TikTok's search has named a single one.
+      const code = recordOf(post.raw).slideCount === 1 ? undefined : 'originals-missing'
       throw new AppError(reason || 'Die Originale werden noch geladen. Versuche es gleich noch einmal.', {
-        // Whoever shows it has them read anew.
-        code: 'originals-missing',
+        code,
         status: 409,
       })
     }

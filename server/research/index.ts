@@ -80,12 +80,12 @@ export function createResearch({ core, priority, projection, media, plan, worksp
       wakeBrowser()
     },
     excludedPostIds: (keyword: string) => excludedPostIds(store, keyword),
-    whyUnread: (postId: string, workspaceId: string) =>
-      whyPostIsUnread(store.cachedList<ResearchJob>('job'), {
-        postId,
-        workspaceId,
-        pictures: Number(recordOf(store.get('post', postId)?.raw).capturedSlides),
-      }),
+    whyUnread(postId: string, workspaceId: string) {
+      // As read on its page, and as TikTok's search tells.
+      const { capturedSlides, slideCount } = recordOf(store.get('post', postId)?.raw)
+      const pictures = Math.max(Number(capturedSlides) || 0, Number(slideCount) || 0)
+      return whyPostIsUnread(store.cachedList<ResearchJob>('job'), { postId, workspaceId, pictures })
+    },
     pauseStranded: repaired(
       pauseStrandedCaptures,
       (count) => `Paused ${count} stranded legacy capture job(s).`,

@@ -58,8 +58,8 @@ describe('whoever needs the pictures of a post hears what became of reading them
       'Der Beitrag zeigt keine Bilder. Vielleicht wurde er gelöscht oder ist privat.',
     ],
     [
-      'that there is only one',
-      { status: 'done' },
+      'that there is only one, before anybody has read it',
+      { workspaceId: 'acme' },
       'Dieser Beitrag hat nur ein Bild. Eine eigene Version braucht mindestens 2.',
       1,
     ],

@@ -101,6 +101,8 @@ export function whyPostIsUnread(
     at?: number
   },
 ): string {
+  // Reading it would change nothing.
+  if (pictures === 1) return 'Dieser Beitrag hat nur ein Bild. Eine eigene Version braucht mindestens 2.'
   const last = jobs
     .filter((job) => ownedBy(job, workspaceId))
     .filter((job) => postLinks(job.postUrls).some((url) => url.endsWith(`/${postId}`)))
@@ -108,12 +110,7 @@ export function whyPostIsUnread(
   if (!last) return ''
   // The next try may go better than an old one.
   const isOld = Math.abs(at - Date.parse(last.updatedAt ?? last.createdAt)) > mergeWindowMs
-  if (isOld && last.status !== 'paused') return ''
-  // Reading it once more would change nothing.
-  if (last.status === 'done' && pictures === 1) {
-    return 'Dieser Beitrag hat nur ein Bild. Eine eigene Version braucht mindestens 2.'
-  }
-  return whyUnread(last)
+  return isOld && last.status !== 'paused' ? '' : whyUnread(last)
 }
 
 export function sameKeyword(left: unknown, right: unknown): boolean {
