@@ -304,7 +304,7 @@ test('a rewrite returns each wanted slide once, with what was written for it, an
     ],
   })
   const slides = [{ title: 'A' }, { title: 'B' }, { title: 'C', body: 'Bleibt' }, { title: 'D' }]
-  const wish = { slides, only: [2, 3, 4, 7], instruction: 'frecher', brand: 'Früher' }
+  const wish = { slides, only: [2, 3, 4, 7], instruction: 'frecher' }
   const { body } = await service.ask('/api/agent/rewrite', wish)
   expect(body.slides).toEqual([
     { slide: 2, title: 'Neu und kurz', body: expect.stringMatching(/^Satz eins/) },

@@ -74,8 +74,12 @@ export function createAssistantRoutes(options: AssistantRoutesOptions): RouteHan
       json(response, 200, await handleAgentTurn({ ...input, uiLanguage }, { generate: generateForBrand }))
     } else if (path === '/api/agent/rewrite') {
       const language = brands.contentLanguageFor(workspace, input.language, request)
-      const wish = { ...input, brand: workspace.brand, language }
-      json(response, 200, await handleAgentRewrite(wish, { generate: generateForBrand }))
+      const brand = input.brand || workspace.brand || ''
+      json(
+        response,
+        200,
+        await handleAgentRewrite({ ...input, brand, language }, { generate: generateForBrand }),
+      )
     } else {
       const prompt = oneLine(input.prompt).slice(0, 1200)
       if (!prompt) throw new AppError('Beschreib das Bild.')

@@ -170,7 +170,7 @@ async function answerCriticReview(
         workspaceId: workspace.id,
         kind: 'text',
         slides,
-        brand: clipText(workspace.brand, 100),
+        brand: clipText(textForm(input.brand) || workspace.brand, 100),
         benefit: clipText(workspace.benefit, 600),
         topic: clipText(textForm(input.topic), 300),
         language: normalizeContentLanguage(input.language) ?? 'de',

@@ -121,7 +121,7 @@ export function createStudioGeneration({
       format: isFreeform ? normalizeCreatorFormat(format) : format,
       language,
       slideCount,
-      brand: clipText(workspace.brand, 100),
+      brand: clipText(textForm(input.brand) || workspace.brand, 100),
       benefit: clipText(textForm(input.benefit) || workspace.benefit, 1000),
       nextTest: nextTest(workspace.id),
       ...(hookStyle ? { hookStyle } : {}),

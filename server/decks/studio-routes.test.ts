@@ -26,7 +26,6 @@ const collections = {
 }
 const analysis = Promise.withResolvers<JsonRecord>()
 let service: ServedRoutes
-let brandName = 'Marke'
 beforeAll(async () => {
   service = await serveRoutes(
     createStudioRoutes({
@@ -34,7 +33,7 @@ beforeAll(async () => {
       creationBusy: busy,
       brands: {
         workspaceFor: (id) =>
-          ({ id: normalizeWorkspaceId(id), brand: brandName, benefit: 'Nutzen' }) as Workspace,
+          ({ id: normalizeWorkspaceId(id), brand: 'Marke', benefit: 'Nutzen' }) as Workspace,
         contentLanguageFor: (_workspace, requested) => (requested === 'en' ? 'en' : 'de'),
       },
       writeSlides: createStudioGeneration({
@@ -63,7 +62,7 @@ const write = (input: object) => service.ask('/api/studio/generate', { topic: 'K
 
 test('an idea gets texts, its look and the photos of a collection', async () => {
   const photos = { source: 'collection', collectionId: 'ic-own' }
-  const { body } = await write({ ai: true, slideCount: 3, creatorOptions: { photos }, brand: 'Früher' })
+  const { body } = await write({ ai: true, slideCount: 3, creatorOptions: { photos } })
   expect(generate).toHaveBeenLastCalledWith(
     expect.objectContaining({
       task: 'creator-plan',
@@ -97,9 +96,7 @@ test('texts for a captured post know which original they stand for', async () =>
 })
 
 test('without an AI an idea becomes a slideshow with photos of its subject', async () => {
-  brandName = 'Deine Marke'
-  const { body } = await write({ topic: 'suppen für kalte Tage', slideCount: 5 })
-  brandName = 'Marke'
+  const { body } = await write({ topic: 'suppen für kalte Tage', slideCount: 5, brand: 'Deine Marke' })
   const shown = body.slides.map(({ title, image }: Record<string, string>) => [title, image])
   expect(shown[0]).toEqual(['Suppen für kalte Tage', '/media/starter-plate-06.jpg'])
   expect(shown.at(-1)?.[0]).toBe('Speicher dir das für später')

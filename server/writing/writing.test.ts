@@ -40,7 +40,7 @@ test('hooks that can stand on the first slide are kept, each once', async () => 
     ],
   }
   const slides = ['1', '2', '3', '4', '5', '6', '7', '8']
-  const { body } = await service.ask('/api/studio/hooks', { hook: 'Drei Suppen', slides, brand: 'Früher' })
+  const { body } = await service.ask('/api/studio/hooks', { hook: 'Drei Suppen', slides })
   expect(body).toMatchObject({
     variants: [
       { type: 'question', text: 'Was kochst du?' },
