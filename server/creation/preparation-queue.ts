@@ -138,7 +138,7 @@ async function prepareIdea(preparation: Preparation, services: CreationServices)
             creatorOptions,
             workspaceId,
             slideCount: count,
-            brand: workspace.brand || 'Eigene Marke',
+            brand: job.brand || workspace.brand || 'Eigene Marke',
             benefit: job.benefit ?? workspace.benefit ?? '',
             language: language ?? workspace.language,
             topic: textForm(idea).slice(0, 500),
