@@ -95,4 +95,8 @@ test('background work follows the language that was seen last', () => {
   settings.noteUiLocale(speaking('de'))
   expect(store.revisions().stateRevision).toBe(stateRevision)
   expect(settings.draftContentLanguage({ language: 'pt-BR' })).toBe('pt')
+
+  expect(settings.draftBrandName({})).toBe('')
+  store.put('workspace', { ...brand, brand: 'Loma' })
+  expect(settings.draftBrandName({ workspaceId: 'main' })).toBe('Loma')
 })

@@ -15,6 +15,7 @@ import {
   isWorkspaceId,
   LEGACY_WORKSPACE_ID,
   normalizeWorkspaceId,
+  ownBrandName,
   publicWorkspace,
   syncBrandNames,
   type Workspace,
@@ -42,6 +43,8 @@ export interface BrandSettings {
     request?: IncomingMessage | null,
   ): ContentLanguage
   draftContentLanguage(draft: { language?: unknown; workspaceId?: string }): ContentLanguage
+  /** What new texts of a draft call its brand, which may have been named since: nothing before that. */
+  draftBrandName(draft: { workspaceId?: string }): string
 }
 
 interface BrandSettingsOptions {
@@ -111,6 +114,8 @@ export function createBrandSettings({
 
     draftContentLanguage: ({ language, workspaceId }) =>
       normalizeContentLanguage(language) ?? contentLanguageFor(workspaceFor(workspaceId)),
+
+    draftBrandName: ({ workspaceId }) => ownBrandName(workspaceFor(workspaceId).brand),
   }
 }
 

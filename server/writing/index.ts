@@ -29,7 +29,7 @@ export function createWriting({ brands, generate }: WritingOptions) {
     const workspace = brands.workspaceFor(workspaceFromRequest(request, input))
     const language = brands.contentLanguageFor(workspace, input.language, request)
     const answer = await help(
-      { ...input, language },
+      { brand: workspace.brand, ...input, language },
       {
         workspaceId: workspace.id,
         generate: (task, options) => generate({ ...task, workspaceId: workspace.id }, { ...options, signal }),

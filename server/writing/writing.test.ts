@@ -13,7 +13,7 @@ beforeEach(async () => {
   asked = undefined
   const { routes } = createWriting({
     brands: {
-      workspaceFor: () => workspaceMetadata({ id: 'main' }, null, { create: true }),
+      workspaceFor: () => workspaceMetadata({ id: 'main', name: 'Loma' }, null, { create: true }),
       contentLanguageFor: () => 'de',
     },
     async generate(request) {
@@ -49,7 +49,7 @@ test('hooks that can stand on the first slide are kept, each once', async () => 
     engine: 'openai',
     languageCheck: { ok: true },
   })
-  expect(asked?.slides).toHaveLength(7)
+  expect(asked).toMatchObject({ slides: slides.slice(0, 7), brand: 'Loma' })
 
   answer = { variants: [hook('Nur einer')] }
   expect((await service.ask('/api/studio/hooks', { hook: 'Drei Suppen' })).body.error).toBe(

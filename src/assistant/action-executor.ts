@@ -788,7 +788,7 @@ async function writeAnew(
   const road = roadToBrand()
   await moveAgentCursor('.slide-stage', { tap: false })
   report(ui.t('Formuliere Texte neu …'))
-  const { name, language } = recordOf(appSurface().snapshot().brand)
+  const { language } = recordOf(appSurface().snapshot().brand)
   const written: JsonRecord[] = []
   let failure: unknown
   const rounds = rewriteRounds(slides, meant)
@@ -798,7 +798,6 @@ async function writeAnew(
       instruction: args.instruction,
       only,
       slides: withinReach(slides, only).map(({ slide, title, body }) => ({ slide, title, body })),
-      brand: name,
       language,
     }
     try {

@@ -101,7 +101,7 @@ export function takeBackDiscard(id: string, options?: CallOptions): Promise<Publ
 }
 
 export function requestCriticReview(
-  body: { slides: { title: string; body: string }[]; brand: string; topic: string; language: string },
+  body: { slides: { title: string; body: string }[]; topic: string; language: string },
   options: CallOptions = {},
 ): Promise<CriticReview> {
   return askOnce<CriticReview>('critic/review', body, { ...options, failure: 'Das hat nicht geklappt.' })

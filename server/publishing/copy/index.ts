@@ -13,6 +13,7 @@ interface PostCopyOptions {
   core: ServiceCore
   workspaceFor: (id: unknown) => Workspace
   draftContentLanguage: (draft: Draft) => ContentLanguage
+  draftBrandName: (draft: Draft) => string
   generate: GenerateSelected
   /** What a running creation answers to everyone else who needs the AI. */
   creationBusy: () => unknown
@@ -20,15 +21,20 @@ interface PostCopyOptions {
 
 /** Captions, titles and hashtags: written for every slideshow before anyone asks for them. */
 export function createPostCopy(options: PostCopyOptions) {
-  const { core, workspaceFor, draftContentLanguage, generate, creationBusy } = options
+  const { core, workspaceFor, draftContentLanguage, draftBrandName, generate, creationBusy } = options
   const { store, data, maintenance, now } = core
   /** Slides that their person or the assistant has translated since are read in their new language. */
   const languageOf = (draft: Draft) => writtenLanguage(recordsOf(draft.slides), draftContentLanguage(draft))
-  const jobs = createSocialCopyJobs({ store, data, generate, draftLanguage: languageOf, now })
+  const jobs = createSocialCopyJobs({
+    ...{ store, data, generate, now },
+    draftLanguage: languageOf,
+    draftBrandName,
+  })
   const copy = createPublishCopyService({
     store,
     generate: jobs.makeSocialCopy,
     languageOf,
+    draftBrandName,
     // Slideshows may be in the making for an hour, and a post would wait for its texts as long.
     mustWait: (isAwaited) => maintenance.active() || (!isAwaited && Boolean(creationBusy())),
   })

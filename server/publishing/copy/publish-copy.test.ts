@@ -19,6 +19,7 @@ let store: CoreStore
 let copy: PublishCopyService
 let write: (draft: Draft) => Promise<JsonRecord>
 let asked: string[]
+let brandName: string
 let mustWait: boolean | 'unless awaited'
 
 const written = (title = 'Drei Suppen für kalte Tage') => {
@@ -35,6 +36,7 @@ beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'radarez-copy-'))
   store = openDocumentStore({ file: join(folder, 'library.sqlite') })
   asked = []
+  brandName = 'Loma'
   mustWait = false
   write = async () => written()
   copy = createPublishCopyService({
@@ -44,6 +46,7 @@ beforeEach(() => {
       return write(draft)
     },
     languageOf: ({ language }) => language || 'de',
+    draftBrandName: () => brandName,
     mustWait: (isAwaited) => (mustWait === 'unless awaited' ? !isAwaited : mustWait),
     stub: () => false,
   })
@@ -273,14 +276,21 @@ const breads = (detail: string) =>
   slides('Brote für den Sonntag', `Roggen mit Kruste ${detail}`, 'Dinkel mit Saaten und viel Geduld')
 const prices = (price: string) => breads(`${price} €`)
 
-test('a brand that nobody has named yet is named in no post', async () => {
+test('a brand is named in its posts as it is called now, and in none before that', async () => {
   write = async () => {
     throw new Error('Kein Netz.')
   }
+  brandName = ''
   save({ brand: 'My brand' })
   await pass(2000)
   expect(stored()).toMatchObject({ hashtags: expect.arrayContaining(['#Suppen']) })
   expect(JSON.stringify(stored())).not.toMatch(/my ?brand/i)
+  brandName = 'Loma'
+  save({ id: 'next', brand: 'My brand' })
+  await pass(2000)
+  expect(store.get<Draft>('draft', 'next')?.publishCopy).toMatchObject({
+    hashtags: expect.arrayContaining(['#Loma']),
+  })
 })
 
 test('whoever is about to post waits for their own texts, not for those of all other slideshows', async () => {

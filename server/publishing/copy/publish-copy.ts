@@ -7,7 +7,7 @@ import { draftTopic } from '../../../src/models/drafts/draft-presentation.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import { MAX_SLIDES } from '../../../src/models/drafts/slide-mapping.ts'
 import { copySourceHash } from '../../../src/models/publishing/publication-copy.ts'
-import { LEGACY_WORKSPACE_ID, ownBrandName } from '../../../src/models/workspace/workspaces.ts'
+import { LEGACY_WORKSPACE_ID } from '../../../src/models/workspace/workspaces.ts'
 import type { DocumentStore, PublishCopyHooks } from '../../core/document-store.ts'
 import { type CopyBasis, publishCopyBasis, quotesOldSlides, substantialChange } from './copy-basis.ts'
 import { fallbackPublishCopy } from './copy-texts.ts'
@@ -74,6 +74,7 @@ interface PublishCopyOptions {
   /** Has the AI write for both platforms. */
   generate: (draft: Draft) => Promise<JsonRecord>
   languageOf: (draft: Draft) => string
+  draftBrandName: (draft: Draft) => string
   /** True while background work must leave the AI to others; `isAwaited` where somebody is about to post its slideshow. */
   mustWait: (isAwaited: boolean) => boolean
   stub?: () => boolean
@@ -91,6 +92,7 @@ export function createPublishCopyService({
   store,
   generate,
   languageOf,
+  draftBrandName,
   mustWait,
   stub = () =>
     ['RADAREZ_AI_STUB', 'RADAREZ_CREATE_STUB', 'RADAREZ_PUBLISH_COPY_STUB'].some(
@@ -282,7 +284,7 @@ export function createPublishCopyService({
       !substantialChange(state.basis, basis).substantial
     runningBasis.set(id, basis)
     try {
-      let texts = fallbackPublishCopy({ ...draft, brand: ownBrandName(draft.brand) })
+      let texts = fallbackPublishCopy({ ...draft, brand: draftBrandName(draft) })
       let engine: CopyState['engine'] = 'stub'
       let failure: string | null = null
       let recovery: Recovery | null = null
@@ -330,7 +332,7 @@ export function createPublishCopyService({
         fingerprint,
         generatedAt: time(),
         topic: draftTopic({ ...latest }),
-        brand: ownBrandName(latest.brand),
+        brand: draftBrandName(latest),
       })
       const hash = hashOf(latest)
       if (hash !== fingerprint) {
@@ -446,7 +448,7 @@ export function createPublishCopyService({
       fingerprint: hashOf(draft),
       generatedAt: time(),
       topic: draftTopic({ ...draft }),
-      brand: ownBrandName(draft.brand),
+      brand: draftBrandName(draft),
     })
     const adopted = { basis: basisOf(draft), engine: 'ai', error: null, recovery: null, retryAfter: null }
     Object.assign(stateOf(draft.id), adopted, { generatedAt: copy.generatedAt })

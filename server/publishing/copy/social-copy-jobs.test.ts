@@ -39,16 +39,19 @@ test('post texts are asked for with hashtags that several creators use for what 
       return {}
     },
     draftLanguage: () => 'de',
+    draftBrandName: () => 'Loma',
     now: () => observedAt,
   })
   const ask = async (title: string, body: string) => {
     const source = sourceSnapshot(store.get('post', template))
-    await makeSocialCopy({ id: 'd', title, slides: [{ title, body }], source } as unknown as Draft)
+    const draft = { id: 'd', title, brand: 'Früher', slides: [{ title, body }], source }
+    await makeSocialCopy(draft as unknown as Draft)
     expect(JSON.stringify(question)).not.toMatch(/cook|topf/i)
     return question
   }
   const observed = ['#kürbis', '#mealprep', '#suppe', '#küche', '#tipps']
   expect(await ask('Kürbis-Suppe', 'Meal Prep: Tipps für die Küche')).toMatchObject({
+    brand: 'Loma',
     hashtagEvidence: { allowlist: observed },
   })
   // A version with a subject of its own shares the words that fit everywhere, and no post should carry these alone.

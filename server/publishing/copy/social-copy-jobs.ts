@@ -13,11 +13,7 @@ import type { ContentLanguage } from '../../../src/models/language/content-langu
 import { copySourceHash } from '../../../src/models/publishing/publication-copy.ts'
 import { verifiedView } from '../../../src/models/references/metric-evidence.ts'
 import { plainText } from '../../../src/models/slide/text-spans.ts'
-import {
-  belongsToWorkspace,
-  LEGACY_WORKSPACE_ID,
-  ownBrandName,
-} from '../../../src/models/workspace/workspaces.ts'
+import { belongsToWorkspace, LEGACY_WORKSPACE_ID } from '../../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../../core/document-store.ts'
 import { resolveNativeMediaProvenance } from '../native-provenance.ts'
 import { collectHashtagEvidence, type HashtagEvidence } from './hashtag-evidence.ts'
@@ -34,6 +30,7 @@ interface SocialCopyOptions {
   data: string
   generate: GenerateSelected
   draftLanguage: (draft: Draft) => ContentLanguage
+  draftBrandName: (draft: Draft) => string
   now: () => string
 }
 
@@ -67,7 +64,14 @@ function fittingHashtags({ candidates }: HashtagEvidence, text: string): string[
 }
 
 /** Has captions written for drafts. The same text is never paid for twice at a time. */
-export function createSocialCopyJobs({ store, data, generate, draftLanguage, now }: SocialCopyOptions) {
+export function createSocialCopyJobs({
+  store,
+  data,
+  generate,
+  draftLanguage,
+  draftBrandName,
+  now,
+}: SocialCopyOptions) {
   /** By draft and text. */
   const jobs = new Map<string, Promise<JsonRecord | null>>()
   /** By brand and text: drafts with the same words share an answer. */
@@ -120,7 +124,7 @@ export function createSocialCopyJobs({ store, data, generate, draftLanguage, now
     const { engine, model, ...copy } = await generate({
       task: SOCIAL_COPY_TASK,
       workspaceId,
-      brand: ownBrandName(draft.brand),
+      brand: draftBrandName(draft),
       language: draftLanguage(draft),
       topic,
       slides,

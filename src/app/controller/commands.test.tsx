@@ -138,19 +138,16 @@ test('a new slideshow keeps the name it was made under when its brand is renamed
   expect(app.commands.hasUnsavedEdits()).toBe(false)
 })
 
-test.for(['My brand', 'Tea & Co'])(
-  'a slideshow made for “%s” is written anew for the brand as it is called now',
-  async (brand) => {
-    const draft = { ...aDraft('d1', ['Birds']), brand }
-    storeDrafts(draft)
-    app.commands.loadDraft(draft)
-    app.update({ brandForm: { brand: 'Loma' } })
-    expect(app.commands.hasUnsavedEdits()).toBe(false)
-    service['studio/generate'] = () => ({ slides: [{ title: 'Tea', body: '' }] })
-    await app.commands.generate({ ai: false })
-    expect(bodiesOf('studio/generate')).toMatchObject([{ brand: 'Loma' }])
-  },
-)
+test('new texts are for the brand as the service knows it, not as it was called when the slideshow was made', async () => {
+  const draft = { ...aDraft('d1', ['Birds']), brand: 'Tea & Co' }
+  storeDrafts(draft)
+  app.commands.loadDraft(draft)
+  app.update({ brandForm: { brand: 'Loma' } })
+  expect(app.commands.hasUnsavedEdits()).toBe(false)
+  service['studio/generate'] = () => ({ slides: [{ title: 'Tea', body: '' }] })
+  await app.commands.generate({ ai: false })
+  expect(JSON.stringify(bodiesOf('studio/generate'))).not.toContain('Tea & Co')
+})
 
 test('edits whose answer was lost no longer wait on the device once another window shows that they arrived', async () => {
   app.commands.loadDraft(aDraft('d1', ['One']))

@@ -79,14 +79,14 @@ export function textWriter(app: AppController, state: AppState) {
     const slideCount = left ? Number(left.slideCount) : wantedSlideCount(state.draft, wanted.slideCount)
     const { brand, benefit, language: own } = draftBrand(state)
     const language = languageToWrite(state.draft, own)
-    const input = left ?? { ...textRequest(state.draft, ai, slideCount), brand, benefit, language }
+    const input = left ?? { ...textRequest(state.draft, ai, slideCount), benefit, language }
     const isOutline = !ai && before.length === 0 && !state.draft.source
     // Without the service there is an outline at once.
     const options = { signal, takesUp: left !== undefined, ...(isOutline && { mostTries: 1 }) }
     const answer = await request<GeneratedTexts>('studio/generate', input, options).catch(
       async (error): Promise<GeneratedTexts> => {
         if (!isOutline || !isUnreachable(error)) throw error
-        return offlineDeck({ ...input, topic: state.draft.topic, slideCount })
+        return offlineDeck({ ...input, brand, topic: state.draft.topic, slideCount })
       },
     )
     if (!Array.isArray(answer.slides) || answer.slides.length !== slideCount) throw incomplete(slideCount)

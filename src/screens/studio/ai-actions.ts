@@ -59,7 +59,6 @@ export function createAiCommands(host: EditorHost, deck: OpenDeck): Pick<EditorC
           slideIndex,
           slideCount: slides.length,
           topic: plainText(topic),
-          brand: brand.brand ?? '',
           language: brand.language,
           neighbours: slides
             .filter((_, index) => index !== slideIndex)

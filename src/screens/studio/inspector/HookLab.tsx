@@ -75,7 +75,6 @@ export function HookLab(): JSX.Element {
       body: plainText(slides[0]?.body),
       topic: plainText(topic),
       format,
-      brand: brand.brand ?? '',
       language: language ?? ownLanguage,
       slides: slides.slice(1, 8).map(({ title }) => plainText(title)),
     }

@@ -158,8 +158,7 @@ function Details({ quality, status }: { quality: QualityScore; status: PostStatu
     opinions.set(slideKeys, WHOLE_DECK, { review, keys, isAsking: true })
     const texts = slides.map(({ title, body }) => ({ title: plainText(title), body: plainText(body) }))
     try {
-      const { brand: name = '', language } = brand
-      const wish = { slides: texts, brand: name, language, topic: plainText(topic) }
+      const wish = { slides: texts, language: brand.language, topic: plainText(topic) }
       opinions.set(slideKeys, WHOLE_DECK, {
         review: await requestCriticReview(wish, { fetchImpl: lastingFetch }),
         keys: asked,
