@@ -308,4 +308,5 @@ export default {
   'Zurück zur Bearbeitung': 'Back to editing',
   'Jetzt posten': 'Post now',
   'Diesem Beitrag fehlt deine letzte Textänderung.': 'This post doesn’t include your last text change.',
+  'Auf andere Kanäle kommt er mit einem neuen Beitrag aus dem Entwurf.': 'To reach other channels, prepare a new post from the draft.',
 }

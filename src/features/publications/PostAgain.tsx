@@ -207,6 +207,11 @@ function Choice({
           onResult={onResult}
         />
       )}
+      {visible && (
+        <p className="post-again-note">
+          {t('Auf andere Kanäle kommt er mit einem neuen Beitrag aus dem Entwurf.')}
+        </p>
+      )}
       {!visible &&
         (['tiktok', 'instagram'] as const).map((channel) => (
           <div key={channel} hidden={single !== channel}>
