@@ -1,7 +1,7 @@
 import { isReachedByKeyboard } from './floating/lost-focus.ts'
 
 const OWN_KEYS =
-  'input, textarea, select, [contenteditable], [role="menu"], [role="listbox"], [role="dialog"]'
+  'input:not([type="range"]), textarea, select, [contenteditable], [role="menu"], [role="listbox"], [role="dialog"]'
 const BUTTONS = 'button, summary, a, [role="button"]'
 
 /**

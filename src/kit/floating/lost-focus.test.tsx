@@ -112,9 +112,10 @@ test('a button that got the focus by itself is one like others for whoever comes
   expect(isStandIn(water)).toBe(false)
 })
 
-test('the space bar presses a button that was reached by keyboard, and not one that was clicked', async () => {
+test('the space bar presses a button that was reached by keyboard, and not one that was clicked, nor a slider', async () => {
   await render(
     <>
+      <input type="range" />
       <Button>Shorter</Button>
       <Button>Longer</Button>
     </>,
@@ -122,8 +123,10 @@ test('the space bar presses a button that was reached by keyboard, and not one t
   const taken: boolean[] = []
   const pressed = ({ key, target }: KeyboardEvent) => key === ' ' && taken.push(takesSpace(target))
   window.addEventListener('keydown', pressed)
+  await page.getByRole('slider').click()
+  await userEvent.keyboard(' ')
   await page.getByRole('button', { name: 'Shorter' }).click()
   await userEvent.keyboard(' {Tab} ')
   window.removeEventListener('keydown', pressed)
-  expect(taken).toEqual([false, true])
+  expect(taken).toEqual([false, false, true])
 })

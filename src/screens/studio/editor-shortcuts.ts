@@ -120,7 +120,9 @@ function isInside(target: EventTarget | null, selector: string): boolean {
 
 const isInDialog = (target: EventTarget | null) =>
   isInside(target, '[role="dialog"], dialog, [role="menu"]') || isModalOpen()
-const belongsElsewhere = (target: EventTarget | null) => isTextEntry(target) || isInDialog(target)
+/** Whoever has moved a slider goes on with the keys of the slide; only the arrows are its own. */
+const SLIDER = 'input[type="range"]'
+const isTyping = (target: EventTarget | null) => isTextEntry(target) && !isInside(target, SLIDER)
 
 export type ClipboardKind = 'copy' | 'cut' | 'paste'
 
@@ -171,10 +173,10 @@ export function useEditorShortcuts(input: ShortcutInput): void {
     if (!command) return
     // A slide's text takes back what was typed in it; beyond that, the key is the editor's.
     const isUndo = command.command === 'undo' || command.command === 'redo'
-    if (isTextEntry(target) && !(isUndo && isInside(target, SLIDE_TEXT))) return
+    if (isTyping(target) && !(isUndo && isInside(target, SLIDE_TEXT))) return
     if (command.command === 'edit' && isInside(target, 'button, [role="button"]')) return
-    // Between the choices of a group, the arrows are the only way by keyboard.
-    if (command.command === 'nudge' && isInside(target, 'input[type="radio"]')) return
+    // Between the choices of a group, and on a slider, the arrows are the only way by keyboard.
+    if (command.command === 'nudge' && isInside(target, `input[type="radio"], ${SLIDER}`)) return
     // Whoever went there means that slide or layer, and not what is selected.
     const isForSelection = command.command === 'delete' || command.command === 'nudge'
     if (isForSelection && isInside(target, OTHERS) && !isStandIn(target)) return
@@ -185,7 +187,8 @@ export function useEditorShortcuts(input: ShortcutInput): void {
     if (command.command === 'add-text' || command.command === 'select-all') leaveStrip()
   })
   const clipboardUsed = useEffectEvent((event: ClipboardEvent) => {
-    if (!input.enabled || belongsElsewhere(event.target) || isTextEntry(document.activeElement)) return
+    if (!input.enabled || isInDialog(event.target)) return
+    if (isTyping(event.target) || isTyping(document.activeElement)) return
     const kind = event.type as ClipboardKind
     if (kind !== 'paste' && !document.getSelection()?.isCollapsed) return
     if (!input.onClipboard(kind, event)) return

@@ -2,7 +2,7 @@ import type { JSX } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
 import { ThumbnailImage } from '../../../kit/ThumbnailImage.tsx'
-import { unlessDoubled } from '../../../kit/unless-doubled.ts'
+import { unlessSecond } from '../../../kit/unless-doubled.ts'
 import { iconNodes } from '../../../models/slide/icon-drawings.ts'
 import { ICON_LABELS, isIconName } from '../../../models/slide/icons.ts'
 import { STICKER_MIME, type StickerPayload } from '../../../models/slide/stickers.ts'
@@ -28,7 +28,7 @@ export function StickerTile({
       aria-label={t('{v0} einfügen', { v0: label })}
       disabled={disabled}
       draggable={!disabled}
-      onClick={unlessDoubled(() => onPick(item))}
+      onClick={unlessSecond(() => onPick(item))}
       onDragStart={({ dataTransfer }) => {
         dataTransfer.effectAllowed = 'copy'
         dataTransfer.setData(STICKER_MIME, JSON.stringify(item))
