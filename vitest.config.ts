@@ -16,6 +16,8 @@ process.env.NODE_COMPILE_CACHE ??= path('./node_modules/.cache/compiled')
 /** On Linux, memory of pictures is kept for the next ones: getting it anew takes longer than encoding them. */
 process.env.MALLOC_MMAP_THRESHOLD_ ??= String(32 * 2 ** 20)
 process.env.MALLOC_TRIM_THRESHOLD_ ??= String(256 * 2 ** 20)
+/** Films are looked at, not measured by their size: the quickest encoding takes half as long. */
+process.env.DIVIDARO_FFMPEG ??= path('./tests/support/quick-ffmpeg')
 /** The tests keep all cores busy: more helping threads in each process finish nothing sooner, and compute more. */
 process.env.NODE_OPTIONS = [process.env.NODE_OPTIONS, '--v8-pool-size=1'].join(' ')
 
