@@ -38,8 +38,11 @@ const inNode = {
   hookTimeout: 120_000,
 } as const
 
-/** Neither the single parts nor the whole product keep all cores busy by themselves: they run side by side. */
-const inWindows = { ...patience, sequence: { groupOrder: 1 }, maxWorkers: 7 }
+/**
+ * Neither the single parts nor the whole product keep all cores busy by themselves: they run side by side. Tests of the
+ * whole product wait for almost half of their time, so that seven at once left three of eight cores idle.
+ */
+const inWindows = { ...patience, sequence: { groupOrder: 1 }, maxWorkers: availableParallelism() + 1 }
 
 const inThread = {
   ...inNode,
