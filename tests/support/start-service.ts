@@ -10,9 +10,9 @@ import { endWithTests } from './end-with-tests.ts'
 
 /** Node starts as `npm start` starts it. */
 const nodeOptions = manifest.scripts.service.split(' ').slice(1, -1)
-const inSupport = (file: string) => fileURLToPath(new URL(file, import.meta.url))
-const keychain = inSupport('keychain.js')
-const loaded = [keychain, inSupport('quick-jpegs.js')].flatMap((file) => ['--import', file])
+const keychain = fileURLToPath(new URL('./keychain.js', import.meta.url))
+const quickJpegs = fileURLToPath(new URL('./quick-jpegs.js', import.meta.url))
+const loaded = ['--import', keychain, '--import', quickJpegs]
 /** The end-to-end tests have a bundle of it, which starts in less than half of the time. */
 export const serviceMain =
   process.env.RADAREZ_TEST_SERVICE ?? fileURLToPath(new URL('../../server/main.ts', import.meta.url))
