@@ -95,6 +95,7 @@ export default defineConfig({
         test: {
           name: 'browser',
           ...inWindows,
+          setupFiles: [...patience.setupFiles, path('./tests/support/in-english.ts')],
           include: ['src/**/*.test.tsx'],
           testTimeout: 30_000,
           browser: {
