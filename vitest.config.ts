@@ -16,6 +16,8 @@ process.env.NODE_COMPILE_CACHE ??= path('./node_modules/.cache/compiled')
 /** On Linux, memory of pictures is kept for the next ones: getting it anew takes longer than encoding them. */
 process.env.MALLOC_MMAP_THRESHOLD_ ??= String(32 * 2 ** 20)
 process.env.MALLOC_TRIM_THRESHOLD_ ??= String(256 * 2 ** 20)
+/** Films are looked at, not measured by their size: the quickest encoding takes half as long. */
+process.env.DIVIDARO_FFMPEG ??= path('./tests/support/quick-ffmpeg')
 /** The tests keep all cores busy: more helping threads in each process finish nothing sooner, and compute more. */
 process.env.NODE_OPTIONS = [process.env.NODE_OPTIONS, '--v8-pool-size=1'].join(' ')
 
@@ -36,8 +38,11 @@ const inNode = {
   hookTimeout: 120_000,
 } as const
 
-/** Neither the single parts nor the whole product keep all cores busy by themselves: they run side by side. */
-const inWindows = { ...patience, sequence: { groupOrder: 1 }, maxWorkers: 7 }
+/**
+ * Neither the single parts nor the whole product keep all cores busy by themselves: they run side by side. Tests of the
+ * whole product wait for almost half of their time, so that seven at once left three of eight cores idle.
+ */
+const inWindows = { ...patience, sequence: { groupOrder: 1 }, maxWorkers: availableParallelism() + 1 }
 
 const inThread = {
   ...inNode,
@@ -90,6 +95,7 @@ export default defineConfig({
         test: {
           name: 'browser',
           ...inWindows,
+          setupFiles: [...patience.setupFiles, path('./tests/support/in-english.ts')],
           include: ['src/**/*.test.tsx'],
           testTimeout: 30_000,
           browser: {

@@ -11,6 +11,8 @@ import { endWithTests } from './end-with-tests.ts'
 /** Node starts as `npm start` starts it. */
 const nodeOptions = manifest.scripts.service.split(' ').slice(1, -1)
 const keychain = fileURLToPath(new URL('./keychain.js', import.meta.url))
+const quickJpegs = fileURLToPath(new URL('./quick-jpegs.js', import.meta.url))
+const loaded = ['--import', keychain, '--import', quickJpegs]
 /** The end-to-end tests have a bundle of it, which starts in less than half of the time. */
 export const serviceMain =
   process.env.RADAREZ_TEST_SERVICE ?? fileURLToPath(new URL('../../server/main.ts', import.meta.url))
@@ -74,7 +76,7 @@ export async function startService({
   uid,
 }: StartOptions = {}): Promise<RunningService> {
   const folder = data ?? (await mkdtemp(join(tmpdir(), 'radarez-service-')))
-  const service = spawn(process.execPath, [...nodeOptions, '--import', keychain, main], {
+  const service = spawn(process.execPath, [...nodeOptions, ...loaded, main], {
     env: {
       ...serviceEnvironment,
       ...process.env,
