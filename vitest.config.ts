@@ -16,8 +16,6 @@ process.env.NODE_COMPILE_CACHE ??= path('./node_modules/.cache/compiled')
 /** On Linux, memory of pictures is kept for the next ones: getting it anew takes longer than encoding them. */
 process.env.MALLOC_MMAP_THRESHOLD_ ??= String(32 * 2 ** 20)
 process.env.MALLOC_TRIM_THRESHOLD_ ??= String(256 * 2 ** 20)
-/** Films are looked at, not measured by their size: the quickest encoding takes half as long. */
-process.env.DIVIDARO_FFMPEG ??= path('./tests/support/quick-ffmpeg')
 /** The tests keep all cores busy: more helping threads in each process finish nothing sooner, and compute more. */
 process.env.NODE_OPTIONS = [process.env.NODE_OPTIONS, '--v8-pool-size=1'].join(' ')
 
@@ -38,11 +36,8 @@ const inNode = {
   hookTimeout: 120_000,
 } as const
 
-/**
- * Neither the single parts nor the whole product keep all cores busy by themselves: they run side by side. Tests of the
- * whole product wait for almost half of their time, so that seven at once left three of eight cores idle.
- */
-const inWindows = { ...patience, sequence: { groupOrder: 1 }, maxWorkers: availableParallelism() + 1 }
+/** Neither the single parts nor the whole product keep all cores busy by themselves: they run side by side. */
+const inWindows = { ...patience, sequence: { groupOrder: 1 }, maxWorkers: availableParallelism() }
 
 const inThread = {
   ...inNode,
@@ -124,6 +119,8 @@ export default defineConfig({
             path('./tests/support/tell-pages.ts'),
           ],
           environment: 'node',
+          // Films are only looked at here: the quickest encoding takes half as long as that of the product.
+          env: { DIVIDARO_FFMPEG: process.env.DIVIDARO_FFMPEG ?? path('./tests/support/quick-ffmpeg') },
           include: ['tests/e2e/**/*.test.ts'],
           globalSetup: ['./tests/e2e/build-interface.ts', './tests/e2e/bundle-service.ts'],
           testTimeout: 120_000,
