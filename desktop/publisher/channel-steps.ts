@@ -47,6 +47,7 @@ import {
   type ReadPage,
   reconcileInstagramAfterSubmit,
   reconcileTikTokAfterSubmit,
+  STUDIO_CONTENT,
   studioReceipt,
   verifyLinkedPost,
 } from './read-back.ts'
@@ -351,6 +352,11 @@ export async function runChannelSteps(
       ...(timings.studioMs ? { studioMs: timings.studioMs } : {}),
       ...(timings.readBackMs ? { readBackMs: timings.readBackMs } : {}),
     })
+  const findInStudio = () =>
+    readBeside(run, async (beside) => {
+      await beside.load(beside.view, STUDIO_CONTENT)
+      return reconcileTikTokAfterSubmit(beside, expected, timings.studioMs ?? 4000)
+    }).catch(() => undefined)
   /** Beside its page: whatever that calls it, it may still be uploading. */
   const lookOnInstagram = <Result>(step: (beside: ReadPage) => Promise<Result>) =>
     readBeside(run, step).catch(() => undefined)
@@ -413,11 +419,14 @@ export async function runChannelSteps(
   await driver.page('cleanup-submit-observer').catch(() => {})
 
   const { receipt } = outcome
-  const proven = isTikTok ? studioReceipt(receipt, sent.account, music) : undefined
+  // TikTok's notice says neither who sees the post nor whether it is still under review. Its list does.
+  const listed = isTikTok && !receipt.pending ? await findInStudio() : undefined
+  const proven = isTikTok ? studioReceipt(listed ?? receipt, sent.account, music) : undefined
   if (proven) return proven
-  if (receipt.pending) {
-    const { url, privacy } = receipt.pending
-    if (receipt.pending.public === false) {
+  const pending = receipt.pending ?? (listed?.pending?.public === false ? listed.pending : null)
+  if (pending) {
+    const { url, privacy } = pending
+    if (pending.public === false) {
       throw new ChannelStop(
         `TikTok hat den Beitrag angenommen; Sichtbarkeit: ${privacy}. Bestehenden Beitrag prüfen, nicht erneut senden: ${url}`,
         { autoConfirm: false },

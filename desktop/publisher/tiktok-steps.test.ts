@@ -82,8 +82,8 @@ const outcomes: [name: string, treatment: Partial<FakeTikTok['treatment']>, proo
     { signal: 'verified-pending-post', verification: { underReview: true } },
   ],
   [
-    'a question after the click, below one that nobody has answered',
-    { afterPost: 'question', isNewAccount: true },
+    'a question after the click, below one that nobody has answered, and a notice after that',
+    { afterPost: 'question', isNewAccount: true, saysSo: true },
     { signal: 'verified-post' },
   ],
   [
@@ -110,6 +110,11 @@ for (const [name, treatment, proof] of outcomes) {
     expect(room.tiktok.posts).toHaveLength(1)
   }, 60_000)
 }
+test('a post that only its owner sees says so, also where TikTok calls it published', async () => {
+  Object.assign(room.tiktok.treatment, { isPrivate: true, saysSo: true })
+  await expect(post().receipt).rejects.toThrow('Sichtbarkeit: Only you')
+  expect(room.tiktok.posts).toHaveLength(1)
+}, 60_000)
 test('a page that never takes the texts gets no post without them', async () => {
   room.tiktok.treatment.takesTextAfterMs = 60_000
   const { receipt } = post({

@@ -214,6 +214,7 @@ export function makeDriver(view: WebContentsView, platform: AccountPlatform): Pa
       read,
       (nodes) => nodes.length === 1,
       `Die Plattform bietet keine eindeutige ${name}-Dateiauswahl an.`,
+      PAGE_BUILT_MS,
     )
     return node
   }

@@ -260,7 +260,7 @@ test('each row of the studio speaks for its own post alone', async () => {
   const row = (id: number, caption: string, more: string) =>
     `<div><a href="/@my.shop/photo/${id}">${caption}</a><button>${more}</button></div>`
   const caption = 'Five things that you should know about good #Coffee'
-  const html = `<div>${row(1, caption.replace('#Coffee', '#coffee'), 'Everyone')}${row(2, `${caption.slice(0, 40)}…`, 'Only me')}${row(3, 'Tea', 'Only you')}${row(4, 'Tee', 'Nur du')}</div>`
+  const html = `<div>${row(1, caption.replace('#Coffee', '#coffee'), 'Everyone')}${row(2, `${caption.slice(0, 40)}…`, 'Only me')}${row(3, 'Tea', 'Only you')}${row(4, 'Tee', 'Nur du')}${row(5, 'Milk', 'Followers')}</div>`
   const request = { account: '@My.Shop', expectedCaption: caption }
   const { rows } = await ask(html, 'tiktok-content', request, 'www.tiktok.com/tiktokstudio/content')
   expect(rows).toMatchObject([
@@ -268,6 +268,7 @@ test('each row of the studio speaks for its own post alone', async () => {
     { id: '2', captionMatched: false, captionPrefixMatched: true, public: false },
     { id: '3', captionPrefixMatched: false, public: false },
     { id: '4', public: false },
+    { id: '5', public: false },
   ])
   expect(await ask(html, 'tiktok-content', request)).toEqual({ ready: false, rows: [] })
 })

@@ -19,7 +19,7 @@ const tiktokHosts = ['www.tiktok.com', 'tiktok.com']
 const instagramHost = 'www.instagram.com'
 const instagramPath = /^\/(?:[\w.]+\/)?(p|reel)\/([\w-]+)\/?$/
 const privacyWords =
-  /^(?:everyone|public|only (?:me|you)|friends|jeder|alle|öffentlich|nur (?:ich|du)|freunde)$/i
+  /^(?:everyone|public|only (?:me|you)|friends|followers|jeder|alle|öffentlich|nur (?:ich|du)|freunde|(?:freund|follower)\*innen)$/i
 const publicWords = /^(?:everyone|public|jeder|alle|öffentlich)$/i
 const reviewWords =
   /under review|reviewing|being reviewed|in prüfung|(?:wird|werden) (?:noch )?(?:über|ge)prüft/i

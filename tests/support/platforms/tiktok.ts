@@ -10,6 +10,8 @@ export interface TikTokPost {
   sound: string
   isAiLabelled: boolean
   underReview: boolean
+  /** Nobody else sees it. */
+  isPrivate?: boolean
   /** As the statistics show them: "Oct 26, 8:59 AM", then "1.2K". */
   numbers?: { date: string; views: string; likes: string; comments: string }
 }
@@ -23,6 +25,10 @@ export interface TikTokTreatment {
    * nothing is taken.
    */
   afterPost: 'content' | 'review' | 'question' | 'nothing' | 'away' | 'login' | 'lost'
+  /** It says "Photos published" as soon as it has the post, and builds its list of contents in place a moment later. */
+  saysSo: boolean
+  /** Its account posted for itself alone last time, so it does again. */
+  isPrivate: boolean
   /** A picture that never comes keeps the page loading for ever. */
   hasLatePicture: boolean
   isSignedOut: boolean
@@ -70,6 +76,8 @@ export function createTikTok(): FakeTikTok {
   const treatment: TikTokTreatment = {
     uploadMs: 200,
     afterPost: 'content',
+    saysSo: false,
+    isPrivate: false,
     hasLatePicture: false,
     isSignedOut: false,
     losesPhoto: false,
@@ -98,6 +106,7 @@ export function createTikTok(): FakeTikTok {
       sound: values.get('sound') ?? '',
       isAiLabelled: values.get('ai') === 'true',
       underReview: treatment.afterPost === 'review',
+      isPrivate: treatment.isPrivate,
     })
     return 'taken'
   }
@@ -107,7 +116,7 @@ export function createTikTok(): FakeTikTok {
   const linkTo = ({ handle, id }: TikTokPost, kind = 'photo') => `/@${handle}/${kind}/${id}`
   const row = (post: TikTokPost) => `<div class="row" style="padding: 8px">
     <a href="${linkTo(post, 'video')}">${inHtml(post.caption)}</a>
-    <button>${post.underReview ? 'Only me</button><span>Content under review</span>' : 'Everyone</button>'}
+    <button>${post.underReview ? 'Only me</button><span>Content under review</span>' : `${post.isPrivate ? 'Only you' : 'Everyone'}</button>`}
     ${Object.values(post.numbers ?? {})
       .map((text) => `<span>${text}</span>`)
       .join('')}
@@ -130,7 +139,7 @@ export function createTikTok(): FakeTikTok {
         return `${avatar(handle)}<h1>Posts</h1><div>${rows.map(row).join('')}</div>`
       }
       if (pathname === `/@${handle}`) {
-        const visible = own(handle).filter((post) => !post.underReview)
+        const visible = own(handle).filter((post) => !post.underReview && !post.isPrivate)
         const data = { userInfo: { stats: { followerCount: 0, videoCount: visible.length } } }
         return `<h1>${handle}</h1>${visible.map((post) => `<a href="${linkTo(post)}">Post</a>`).join(' ') || 'Upload your first video'}
           <script type="application/json">${JSON.stringify(data)}</script>`
@@ -298,6 +307,13 @@ ${treatment.hasLatePicture ? '<img alt="" src="/late.png">' : ''}
     files = []
     if (answer !== 'taken') return location.assign('/login')
     if (treatment.afterPost === 'nothing') return
+    if (treatment.saysSo) {
+      history.pushState(null, '', '/tiktokstudio/content')
+      document.body.innerHTML = '<div class="toast">Photos published</div><main></main>'
+      await new Promise((resolve) => setTimeout(resolve, 1000))
+      document.querySelector('main').innerHTML = await (await fetch('/tiktokstudio/content')).text()
+      return
+    }
     location.href = treatment.afterPost === 'away' ? '/explore' : '/tiktokstudio/content'
   }
   at('post').onclick = () => {
