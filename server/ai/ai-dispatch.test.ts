@@ -219,6 +219,12 @@ describe('an answer that breaks the rules of its task is refused', () => {
       message: 'keinen gültigen Slide-Entwurf',
     },
     {
+      // It would take the words off the slide.
+      request: { task: 'slides', slideCount: 1, currentSlides: [{ title: 'A', body: '' }] },
+      answer: { slides: [{ title: ' ', body: '' }] },
+      message: 'keinen gültigen Slide-Entwurf',
+    },
+    {
       request: { task: 'reference', imageCount: 2 },
       answer: { blueprint: { slides: [{}] } },
       message: 'keine gültige Referenzanalyse',

@@ -36,7 +36,15 @@ const slidesTask: DescribedAiTask = {
     const { slideCount } = request
     const isSlide = (slide: unknown): slide is JsonRecord =>
       isRecord(slide) && typeof slide.title === 'string' && typeof slide.body === 'string'
-    if (!isRecord(answer) || !hasEntries(answer.slides, slideCount) || !answer.slides.every(isSlide)) {
+    const says = (slide: JsonRecord = {}) => `${slide.title ?? ''}${slide.body ?? ''}`.trim() !== ''
+    // New words replace the old ones, and nobody asks for none.
+    const had = recordsOf(request.currentSlides)
+    if (
+      !isRecord(answer) ||
+      !hasEntries(answer.slides, slideCount) ||
+      !answer.slides.every(isSlide) ||
+      answer.slides.some((slide, index) => says(had[index]) && !says(slide))
+    ) {
       throw new AppError('Der Anbieter lieferte keinen gültigen Slide-Entwurf.')
     }
     // Words are asked for. A picture or a layer in the answer would end up on the slide.

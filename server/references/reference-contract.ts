@@ -85,11 +85,13 @@ function fitted(value: unknown, schema: JsonRecord): unknown {
     const wanted = recordOf(schema.anyOf[0])
     return isKnown(value, wanted) ? fitted(value, wanted) : null
   }
-  const { maxLength, maxItems, minimum, maximum, enum: choices } = schema
+  const { maxLength, maxItems, minimum, maximum, pattern, enum: choices } = schema
   if (typeof value === 'number') return clamp(value, Number(minimum ?? value), Number(maximum ?? value))
   if (Array.isArray(choices) && !choices.includes(value)) {
     return choices.includes('unknown') ? 'unknown' : choices[0]
   }
+  // Colours of the whole slideshow must be there, and are only ever stored.
+  if (pattern && !isColor(value)) return '#ffffff'
   if (typeof value === 'string') return typeof maxLength === 'number' ? clipText(value, maxLength) : value
   if (Array.isArray(value)) {
     const kept = typeof maxItems === 'number' ? value.slice(0, maxItems) : value

@@ -397,7 +397,7 @@ test('a sloppy answer is tidied, not paid for twice', async () => {
       visual: { ...slide.visual, textZone: 'center', titleColor: 'white', titleFontSize: 220 },
       decorations: Array(9).fill({ ...slide.decorations?.[0], kind: 'emoji', x: -0.02 }),
     }))
-    return { blueprint: { ...blueprint, slides } }
+    return { blueprint: { ...blueprint, slides, accent: 'warm gold' } }
   }
   const { blueprint } = await references.analyzePost(TEMPLATE_ID)
   expect(blueprint?.slides.map(({ content }) => content?.visibleText)).toEqual(TEMPLATE_TEXTS)
