@@ -14,6 +14,7 @@ let standIn: Element | undefined
 let reached: EventTarget | null = null
 /** Tells when a disabled control can have the focus again, or is gone. */
 let changes: MutationObserver | undefined
+let settling: ReturnType<typeof setTimeout> | undefined
 
 /** Once per page. */
 export function keepFocusInPlace(): void {
@@ -22,6 +23,7 @@ export function keepFocusInPlace(): void {
     'pointerdown',
     () => {
       goesByKeyboard = false
+      clearTimeout(settling)
       changes?.disconnect()
     },
     true,
@@ -35,7 +37,7 @@ export function keepFocusInPlace(): void {
     const edited = target.closest('[data-edited]')
     const places = placesAround(target)
     const isDisabled = target.matches(':disabled')
-    setTimeout(() => {
+    settling = setTimeout(() => {
       // There the keys mean what is edited: no button beside it takes them over, until another screen covers it all.
       if (edited && (!edited.isConnected || edited.checkVisibility())) return
       // What it set was saved at once. All others were left on purpose.
