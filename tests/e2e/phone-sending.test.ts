@@ -60,7 +60,7 @@ test('the computer gets no post from a phone whose owner is asked whether to dis
     body: {
       title,
       brand: 'Loma',
-      slides: [title, 'Turn the jar'].map((text) => ({ title: text, videoDurationSeconds: 3 })),
+      slides: [title, 'Turn the jar upside down'].map((text) => ({ title: text, videoDurationSeconds: 3 })),
     },
   })
   const { page: phone } = await openPhone()
