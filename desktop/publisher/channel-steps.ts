@@ -216,6 +216,7 @@ export async function runChannelSteps(
   }
   if (!reel) {
     await prepare('Musik wird ausgewählt')
+    if (isTikTok) await driver.page('close-question')
     try {
       music ??= await chooseMusic(driver, manifest as PhotoManifest, {
         handoff: isTikTok ? musicHandoff(run) : null,

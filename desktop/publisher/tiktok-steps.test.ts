@@ -70,7 +70,11 @@ for (const [name, rewritesTags, sent, links] of [
 }
 
 const outcomes: [name: string, treatment: Partial<FakeTikTok['treatment']>, proof: object][] = [
-  ['a picker that wants the pointer', { picker: 'hover' }, { music: { title: 'Upbeat Acoustic Guitar' } }],
+  [
+    'a picker that wants the pointer, below a question of a new account',
+    { picker: 'hover', isNewAccount: true },
+    { music: { title: 'Upbeat Acoustic Guitar' } },
+  ],
   [
     'a picker that wants its suggestion clicked',
     { picker: 'suggestion' },

@@ -9,6 +9,7 @@ export default {
   'Testlauf: alles bis vor dem Senden geprüft. Es wurde nichts gesendet.': 'Test run: everything checked up to sending. Nothing was sent.',
   'Testlauf: Video gerendert und geprüft, nicht hochgeladen.': 'Test run: video rendered and checked, not uploaded.',
   // TikTok adapter errors
+  'TikTok hat den Beitrag, zeigt ihn aber nicht allen. Ändere dort, wer ihn sehen darf, und verknüpfe ihn dann. Nicht erneut senden.': "TikTok has the post, but doesn't show it to everyone. Change who can see it there, then link it. Don't send it again.",
   'TikTok hat den Beitrag vielleicht angenommen, aber nicht bestätigt. Sieh in deinem Profil nach; nicht erneut senden.': "TikTok may have accepted the post but didn't confirm it. Look at your profile; don't send it again.",
   'TikTok möchte eine neue Anmeldung oder eine Sicherheitsprüfung. Verbinde das Konto neu und starte TikTok dann einzeln.': 'TikTok wants a new sign-in or a security check. Reconnect the account, then start TikTok separately.',
   'Im TikTok-Fenster ist nicht das gewählte Konto angemeldet. Verbinde das richtige Konto neu.': "The account signed in to the TikTok window isn't the selected one. Reconnect the right account.",

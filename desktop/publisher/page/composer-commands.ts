@@ -76,13 +76,16 @@ function instagramPostControls(): HTMLElement[] {
 }
 
 /**
- * What Instagram asks or explains in between keeps the keyboard from its composer, and comes again until somebody has
- * answered. Nothing is agreed to.
+ * What Instagram asks or explains in between keeps the keyboard from its composer, and what TikTok asks new accounts the
+ * mouse. It comes again until somebody has answered. Nothing is agreed to.
  */
 function closeQuestion(): boolean {
   const isExplained = /now shared as reels|jetzt als reels geteilt/i
+  const isAboutChecks = /automatic content checks/i
   const [button] = visibleAll('[role="dialog"]').flatMap((dialog) => {
-    const labels = isExplained.test(textOf(dialog)) ? ['OK'] : ['Not now', 'Not Now', 'Jetzt nicht']
+    const text = textOf(dialog)
+    const refusals = ['Not now', 'Not Now', 'Jetzt nicht', ...(isAboutChecks.test(text) ? ['Cancel'] : [])]
+    const labels = isExplained.test(text) ? ['OK'] : refusals
     return visibleAll(BUTTONS, dialog).filter((control) => hasLabel(control, labels))
   })
   button?.click()

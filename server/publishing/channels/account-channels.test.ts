@@ -58,6 +58,8 @@ const noFacebookSwitch =
 const tenSlides = 'Nicht alle Instagram-Slides sind in der Vorschau erreichbar.'
 const otherLanguage = 'Der Instagram-Post-Composer ist nicht eindeutig verfügbar.'
 const noPhotoUpload = 'Die Plattform bietet keine eindeutige Foto-Dateiauswahl an.'
+const onlyForItsOwner =
+  'TikTok hat den Beitrag angenommen; Sichtbarkeit: Only me. Bestehenden Beitrag prüfen, nicht erneut senden: https://www.tiktok.com/@my.shop/photo/1'
 const issues = [
   ['instagram', { status: 'blocked', error: noFinalButton }, 'page-differs', 'retry-safe'],
   ['tiktok', { status: 'blocked', error: noFinalButton }, 'page-differs', 'retry-safe'],
@@ -81,6 +83,7 @@ const issues = [
     'unknown',
   ],
   ['tiktok', { status: 'uncertain', error: leftDuringMusic }, 'not-confirmed', 'unknown'],
+  ['tiktok', { status: 'uncertain', error: onlyForItsOwner }, 'hidden-post', 'unknown'],
   ['tiktok', { status: 'blocked', error: 'login-required' }, 'security-check', 'reconnect'],
   ['instagram', { status: 'blocked', error: 'Kontoprofil nicht gefunden.' }, 'account-missing', 'reconnect'],
   ['instagram', { status: 'blocked', error: 'Das Hochformat 4:5 fehlt.' }, 'format', 'retry-safe'],

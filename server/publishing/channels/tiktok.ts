@@ -22,6 +22,13 @@ const errors: readonly ErrorEntry[] = [
   ...neverSent,
   signInAfterSend,
   {
+    code: 'hidden-post',
+    kind: 'unknown',
+    match: /angenommen; Sichtbarkeit: /i,
+    message:
+      'TikTok hat den Beitrag, zeigt ihn aber nicht allen. Ändere dort, wer ihn sehen darf, und verknüpfe ihn dann. Nicht erneut senden.',
+  },
+  {
     code: 'not-confirmed',
     kind: 'unknown',
     match:

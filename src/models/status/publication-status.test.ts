@@ -56,6 +56,11 @@ const channels: { name: string; state: ChannelRecord; channel?: string; shows: P
     shows: { state: 'uncertain', action: 'link' },
   },
   {
+    name: 'a post that not everybody sees says so',
+    state: { status: 'uncertain', issue: { code: 'hidden-post', kind: 'unknown', message: 'Nur für dich.' } },
+    shows: { state: 'uncertain', detail: 'Nur für dich.', action: 'link' },
+  },
+  {
     name: 'an unclear Short has nothing to link',
     state: { status: 'uncertain' },
     channel: 'youtube',

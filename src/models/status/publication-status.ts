@@ -158,7 +158,10 @@ export function publicationChannelStatus(
         case 'stopped':
           return linkable('Prüfung beendet – bitte im Konto ansehen.')
         default:
-          return linkable('Vielleicht gesendet. Prüfe zuerst dein Konto, bevor du es erneut versuchst.')
+          return linkable(
+            (state.issue?.code === 'hidden-post' && state.issue.message) ||
+              'Vielleicht gesendet. Prüfe zuerst dein Konto, bevor du es erneut versuchst.',
+          )
       }
     case 'skipped':
       return makeStatus('cancelled', { label: 'Übersprungen' })

@@ -239,7 +239,7 @@ ${treatment.hasLatePicture ? '<img alt="" src="/late.png">' : ''}
   const ask = (question, onYes) => {
     const layer = document.createElement('div')
     layer.style.cssText = 'position: fixed; inset: 0; z-index: 9; background: white'
-    layer.innerHTML = '<div role="dialog">' + question + ' <button>Not now</button><button>Turn on</button></div>'
+    layer.innerHTML = '<div role="dialog">' + question + ' <button>Cancel</button><button>Turn on</button></div>'
     layer.querySelectorAll('button').forEach((button, index) => button.onclick = () => { layer.remove(); if (index > 0) onYes() })
     document.body.append(layer)
   }
@@ -318,7 +318,7 @@ ${treatment.hasLatePicture ? '<img alt="" src="/late.png">' : ''}
   }
   at('post').onclick = () => {
     if (treatment.afterPost !== 'question') return send()
-    document.body.insertAdjacentHTML('beforeend', '<div role="dialog" id="confirm">Checks are still running. <button>Post now</button></div>')
+    document.body.insertAdjacentHTML('beforeend', '<div role="dialog" id="confirm">Checks are still running. <button>Post now</button></div><div style="position: fixed; inset: 0; background: white">Cookies</div>')
     document.querySelector('#confirm button').onclick = send
   }
 </script>`
