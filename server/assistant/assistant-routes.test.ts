@@ -301,6 +301,7 @@ test('a rewrite returns each wanted slide once, with what was written for it, an
       // What a model leaves out isn't meant to go.
       { slide: 3, title: 'Nur der Titel' },
       { slide: 4, text: 'Steht im falschen Feld' },
+      { slide: 4, title: '', body: ' ' },
     ],
   })
   const slides = [{ title: 'A' }, { title: 'B' }, { title: 'C', body: 'Bleibt' }, { title: 'D' }]

@@ -5,6 +5,7 @@ import type {
 } from '../../src/models/ai/structured-task.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { type JsonRecord, listOf, recordOf, recordsOf } from '../../src/models/core/json.ts'
+import { textForm } from '../../src/models/core/text.ts'
 import { SLIDE_TEXT_LENGTH } from '../../src/models/slide/stored-slide.ts'
 import { remadeSlideWords } from '../../src/models/slide/text-budget.ts'
 import { answersOffline, clip } from './assistant-input.ts'
@@ -100,6 +101,7 @@ function agentRewritePrompt({ slides, only, instruction, brand, language }: Rewr
 }
 
 const isText = (value: unknown) => typeof value === 'string'
+const hasWords = (value: unknown) => textForm(value).trim() !== ''
 
 export function validateAgentRewrite(
   answer: unknown,
@@ -109,8 +111,8 @@ export function validateAgentRewrite(
   const rewritten: RewrittenSlides['slides'] = []
   for (const { slide: number, title, body } of recordsOf(recordOf(answer).slides)) {
     const slide = Number(number)
-    // Each slide once.
-    if (!(isText(title) || isText(body)) || !open.delete(slide)) continue
+    // Each slide once. One that comes back without words keeps its own.
+    if (!(hasWords(title) || hasWords(body)) || !open.delete(slide)) continue
     const before = slides.find((each) => each.slide === slide)
     rewritten.push({
       slide,

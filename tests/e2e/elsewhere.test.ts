@@ -410,6 +410,8 @@ test('one idea in two languages becomes two slideshows, though the page is loade
   const create = page.getByRole('button', { name: 'Slideshow erstellen' })
   await begin()
   await page.getByRole('button', { name: /^Anpassen/ }).click()
+  await service.request('/api/workspaces', { body: { id: 'main', name: 'Loma' } })
+  await page.getByRole('link', { name: 'Marke in den Einstellungen ändern' }).getByText('Loma').waitFor()
   await page.getByText('Nur Text', { exact: true }).click()
   await create.click()
   await expect.poll(() => paid.size).toBe(1)

@@ -136,7 +136,8 @@ function OpenEditor({ app }: { app: AppController }) {
       {...draft}
       {...setters}
       savedTitle={savedTitle(draft)}
-      brand={{ ...facts, brand: draft.brand || facts.brand }}
+      // Slides keep the name that they were made under; what the brief asks for is for the brand as it is called now.
+      brand={draft.step === 'brief' ? facts : { ...facts, brand: draft.brand || facts.brand }}
       cloud={cloud}
       dirty={dirty}
       busy={busy}

@@ -1,7 +1,6 @@
 import { ChevronRight } from 'lucide'
 import type { JSX } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
-import { getActiveWorkspace } from '../../../clients/workspace-scope.ts'
 import { BrandAvatar } from '../../../kit/brand-marks.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
 import { shownLanguageName } from '../../../models/language/content-language.ts'
@@ -10,7 +9,7 @@ import type { BrandFacts } from '../../frame/screen-props.ts'
 /** Whose slideshow it becomes. Leads to the brand's settings where they can be changed. */
 export function BrandSummary({ brand, readOnly }: { brand: BrandFacts; readOnly: boolean }): JSX.Element {
   const { t, locale } = useLocale()
-  const { name } = getActiveWorkspace()
+  const name = brand.brand?.trim() || t('Deine Marke')
   const content = (
     <>
       <BrandAvatar name={name} logo={brand.logo} />
