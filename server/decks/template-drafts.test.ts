@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { JsonRecord } from '../../src/models/core/json.ts'
+import { creatorPlanTask } from '../../src/models/creator/creator-plan.ts'
 import { formatFromSlides } from '../../src/models/decks/slide-format.ts'
 import type { SlideDesign } from '../../src/models/slide/slide-types.ts'
 import type { Workspace } from '../../src/models/workspace/workspaces.ts'
@@ -39,14 +40,15 @@ function setUp(designs: SlideDesign[]) {
     }),
   )
   const draw = vi.fn(() => [])
+  const compose = createDeckComposer({
+    store,
+    generate,
+    starterPhoto: async (file) => `/media/${file}`,
+    legible: async (given) => [...given],
+  })
   const make = createTemplateDrafts({
     store,
-    compose: createDeckComposer({
-      store,
-      generate,
-      starterPhoto: async (file) => `/media/${file}`,
-      legible: async (given) => [...given],
-    }),
+    compose,
     collections: {
       owned(id) {
         const collection = { 'ic-empty': { items: [] }, 'ic-kitchens': kitchens }[id]
@@ -64,7 +66,7 @@ function setUp(designs: SlideDesign[]) {
       language: 'de',
       signal: new AbortController().signal,
     })
-  return { store, generate, draw, from }
+  return { store, generate, draw, compose, from }
 }
 
 test('texts that a full disk refused are paid for once', async () => {
@@ -101,6 +103,19 @@ test('an idea takes the look of a saved format, slide by slide', async () => {
   expect(notice).toBeNull()
   expect(store.get('draft', draft.id)).toEqual(draft)
   expect(generate.mock.lastCall?.[0].automationRules).toContain('Slide 1 (hook): 3-9 words.')
+})
+
+test('after weeks of posts with long titles, an AI can still be asked for the next one', async () => {
+  const { compose, generate } = setUp([{}, {}])
+  const avoidHooks = Array.from(
+    { length: 20 },
+    (_, index) => `Diese ${index} Gewohnheiten machen deinen Feierabend sofort erholsamer`,
+  )
+  const template = { kind: 'format', id: 'sf-1' } as const
+  const photos = () => ['/media/a.jpg']
+  await compose({ template, workspace, language: 'de', topic: 'Tee', slideCount: 5, avoidHooks, photos })
+  const [asked] = generate.mock.lastCall!
+  expect(creatorPlanTask.describe(asked)).toContain('Diese 19 Gewohnheiten')
 })
 
 test('a format of a slideshow brings its photos, and room for more words than it had', async () => {
