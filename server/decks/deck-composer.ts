@@ -73,6 +73,8 @@ interface ChosenLook extends TemplateLook {
   starter: StarterTemplate | null
   /** Of the whole slideshow that it was saved from: its preview has only the first ones. */
   savedPhotos: readonly (ShownPhoto | undefined)[]
+  /** What the template's own last slide asks its readers to do. */
+  ending?: string
   fields: ComposedDeck['fields']
   formatName: string | null
 }
@@ -106,6 +108,7 @@ export function createDeckComposer(options: DeckComposerOptions): ComposeDeck {
           ...shownPhotos(format.preview),
           ...photosNow,
         ],
+        ending: format.roles.cta?.text,
         fields: { format: textFormat, template },
         formatName: format.name,
       }
@@ -145,7 +148,11 @@ export function createDeckComposer(options: DeckComposerOptions): ComposeDeck {
     const found = await request.photos(() => familyPhotos(look))
     const photos = found.filter(Boolean)
     if (photos.length === 0) throw photosMissing()
-    const rules = templateTextRules(look)
+    const ending =
+      look.ending && !request.closing
+        ? ` The last slide asks for the same as ${JSON.stringify(look.ending)}, in words that suit the topic.`
+        : ''
+    const rules = templateTextRules(look) + ending
     const answer = await generate(
       {
         task: 'creator-plan',

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { creatorPlanTask } from '../../src/models/creator/creator-plan.ts'
-import { formatFromSlides } from '../../src/models/decks/slide-format.ts'
+import { formatFromSlides, type SlideFormat } from '../../src/models/decks/slide-format.ts'
 import type { SlideDesign } from '../../src/models/slide/slide-types.ts'
 import type { Workspace } from '../../src/models/workspace/workspaces.ts'
 import { openDocumentStore } from '../core/document-store.ts'
@@ -106,16 +106,31 @@ test('an idea takes the look of a saved format, slide by slide', async () => {
 })
 
 test('after weeks of posts with long titles, an AI can still be asked for the next one', async () => {
-  const { compose, generate } = setUp([{}, {}])
+  const { store, compose, generate } = setUp([{}, {}, {}])
   const avoidHooks = Array.from(
     { length: 20 },
     (_, index) => `Diese ${index} Gewohnheiten machen deinen Feierabend sofort erholsamer`,
   )
-  const template = { kind: 'format', id: 'sf-1' } as const
-  const photos = () => ['/media/a.jpg']
-  await compose({ template, workspace, language: 'de', topic: 'Tee', slideCount: 5, avoidHooks, photos })
-  const [asked] = generate.mock.lastCall!
-  expect(creatorPlanTask.describe(asked)).toContain('Diese 19 Gewohnheiten')
+  const request = {
+    template: { kind: 'format', id: 'sf-1' },
+    workspace,
+    language: 'de',
+    topic: 'Tee',
+    slideCount: 5,
+    photos: () => ['/media/a.jpg'],
+  } as const
+  await compose({ ...request, avoidHooks })
+  const prompt = () => creatorPlanTask.describe(generate.mock.lastCall![0])
+  expect(prompt()).toContain('Diese 19 Gewohnheiten')
+
+  // What its owner wrote for the last slide of their template is asked for, unless the automation has a closing slide.
+  const format = store.get<SlideFormat>('slide-format', 'sf-1')!
+  const cta = { design: {}, titleOnly: true, text: 'Folge Teehaus' }
+  store.put('slide-format', { ...format, roles: { ...format.roles, cta } })
+  await compose({ ...request, avoidHooks })
+  expect(prompt()).toContain('Folge Teehaus')
+  await compose({ ...request, closing: 'Komm vorbei' })
+  expect(prompt()).not.toContain('Folge Teehaus')
 })
 
 test('a format of a slideshow brings its photos, and room for more words than it had', async () => {
