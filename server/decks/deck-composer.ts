@@ -3,6 +3,7 @@ import { clipText } from '../../src/models/core/clip-text.ts'
 import { recordOf, recordsOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { type CreatorOptions, normalizeCreatorOptions } from '../../src/models/creator/creator-looks.ts'
+import { PROMPTED_RULES_LENGTH } from '../../src/models/creator/creator-plan.ts'
 import { lookMissing, photosMissing } from '../../src/models/decks/deck-errors.ts'
 import { type ShownPhoto, type SlideFormat, shownPhotos } from '../../src/models/decks/slide-format.ts'
 import {
@@ -45,8 +46,8 @@ export interface DeckRequest {
   /** Without the closing slide. */
   slideCount: number
   creatorOptions?: CreatorOptions
-  /** What the prompt says beyond the rules of the template. */
-  rules?: string
+  /** First titles that the new one must not resemble, the newest last. */
+  avoidHooks?: readonly string[]
   /** The words of one more slide at the end. */
   closing?: string
   /** Photos in the order of the slides. The template's family has some that suit it. */
@@ -72,12 +73,21 @@ interface ChosenLook extends TemplateLook {
   starter: StarterTemplate | null
   /** Of the whole slideshow that it was saved from: its preview has only the first ones. */
   savedPhotos: readonly (ShownPhoto | undefined)[]
+  /** What the template's own last slide asks its readers to do. */
+  ending?: string
   fields: ComposedDeck['fields']
   formatName: string | null
 }
 
 const textFormat = 'Tipp-Liste'
 const familySize = 4
+
+/** Names as many of the earlier hooks as the prompt has room for. */
+function hookRules(hooks: readonly string[], room: number): string {
+  const rules = `Do not reuse or paraphrase these earlier hooks: ${JSON.stringify(hooks)}.`
+  if (hooks.length === 0) return ''
+  return rules.length <= room ? rules : hookRules(hooks.slice(1), room)
+}
 
 /** Makes slides of a topic: texts by the AI, look and photos by a template. */
 export function createDeckComposer(options: DeckComposerOptions): ComposeDeck {
@@ -98,6 +108,7 @@ export function createDeckComposer(options: DeckComposerOptions): ComposeDeck {
           ...shownPhotos(format.preview),
           ...photosNow,
         ],
+        ending: format.roles.cta?.text,
         fields: { format: textFormat, template },
         formatName: format.name,
       }
@@ -137,6 +148,11 @@ export function createDeckComposer(options: DeckComposerOptions): ComposeDeck {
     const found = await request.photos(() => familyPhotos(look))
     const photos = found.filter(Boolean)
     if (photos.length === 0) throw photosMissing()
+    const ending =
+      look.ending && !request.closing
+        ? ` The last slide asks for the same as ${JSON.stringify(look.ending)}, in words that suit the topic.`
+        : ''
+    const rules = templateTextRules(look) + ending
     const answer = await generate(
       {
         task: 'creator-plan',
@@ -148,7 +164,8 @@ export function createDeckComposer(options: DeckComposerOptions): ComposeDeck {
         brand: clipText(workspace.brand, 100),
         benefit: clipText(workspace.benefit, 1000),
         creatorOptions: normalizeCreatorOptions(request.creatorOptions),
-        automationRules: [templateTextRules(look), request.rules].filter(Boolean).join(' '),
+        automationRules:
+          `${rules} ${hookRules(request.avoidHooks ?? [], PROMPTED_RULES_LENGTH - rules.length - 1)}`.trim(),
       },
       { signal },
     )

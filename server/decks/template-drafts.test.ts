@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { JsonRecord } from '../../src/models/core/json.ts'
-import { formatFromSlides } from '../../src/models/decks/slide-format.ts'
+import { creatorPlanTask } from '../../src/models/creator/creator-plan.ts'
+import { formatFromSlides, type SlideFormat } from '../../src/models/decks/slide-format.ts'
 import type { SlideDesign } from '../../src/models/slide/slide-types.ts'
 import type { Workspace } from '../../src/models/workspace/workspaces.ts'
 import { openDocumentStore } from '../core/document-store.ts'
@@ -39,14 +40,15 @@ function setUp(designs: SlideDesign[]) {
     }),
   )
   const draw = vi.fn(() => [])
+  const compose = createDeckComposer({
+    store,
+    generate,
+    starterPhoto: async (file) => `/media/${file}`,
+    legible: async (given) => [...given],
+  })
   const make = createTemplateDrafts({
     store,
-    compose: createDeckComposer({
-      store,
-      generate,
-      starterPhoto: async (file) => `/media/${file}`,
-      legible: async (given) => [...given],
-    }),
+    compose,
     collections: {
       owned(id) {
         const collection = { 'ic-empty': { items: [] }, 'ic-kitchens': kitchens }[id]
@@ -64,7 +66,7 @@ function setUp(designs: SlideDesign[]) {
       language: 'de',
       signal: new AbortController().signal,
     })
-  return { store, generate, draw, from }
+  return { store, generate, draw, compose, from }
 }
 
 test('texts that a full disk refused are paid for once', async () => {
@@ -101,6 +103,34 @@ test('an idea takes the look of a saved format, slide by slide', async () => {
   expect(notice).toBeNull()
   expect(store.get('draft', draft.id)).toEqual(draft)
   expect(generate.mock.lastCall?.[0].automationRules).toContain('Slide 1 (hook): 3-9 words.')
+})
+
+test('after weeks of posts with long titles, an AI can still be asked for the next one', async () => {
+  const { store, compose, generate } = setUp([{}, {}, {}])
+  const avoidHooks = Array.from(
+    { length: 20 },
+    (_, index) => `Diese ${index} Gewohnheiten machen deinen Feierabend sofort erholsamer`,
+  )
+  const request = {
+    template: { kind: 'format', id: 'sf-1' },
+    workspace,
+    language: 'de',
+    topic: 'Tee',
+    slideCount: 5,
+    photos: () => ['/media/a.jpg'],
+  } as const
+  await compose({ ...request, avoidHooks })
+  const prompt = () => creatorPlanTask.describe(generate.mock.lastCall![0])
+  expect(prompt()).toContain('Diese 19 Gewohnheiten')
+
+  // What its owner wrote for the last slide of their template is asked for, unless the automation has a closing slide.
+  const format = store.get<SlideFormat>('slide-format', 'sf-1')!
+  const cta = { design: {}, titleOnly: true, text: 'Folge Teehaus' }
+  store.put('slide-format', { ...format, roles: { ...format.roles, cta } })
+  await compose({ ...request, avoidHooks })
+  expect(prompt()).toContain('Folge Teehaus')
+  await compose({ ...request, closing: 'Komm vorbei' })
+  expect(prompt()).not.toContain('Folge Teehaus')
 })
 
 test('a format of a slideshow brings its photos, and room for more words than it had', async () => {

@@ -40,7 +40,7 @@ interface DeckRequest {
   topic: string
   slideCount: number
   creatorOptions: Automation['creatorOptions']
-  rules?: string
+  avoidHooks?: readonly string[]
   closing?: string
   photos: (family: () => Promise<string[]>) => Promise<string[]>
 }
@@ -150,7 +150,6 @@ export function createAutomationGenerator(options: GeneratorOptions) {
     const { automation, workspace, run, topic, avoidHooks } = request
     if (isHandedOver(automation)) return handOver(request)
     const { cta, slideCount, language, workspaceId } = automation
-    const avoided = avoidHooks.slice(-PROMPTED_HOOKS)
     const template = templateOf(automation)
     let notice: RunNotice | null = null
     const { slides, hook, fields, engine, formatName } = await compose({
@@ -160,9 +159,7 @@ export function createAutomationGenerator(options: GeneratorOptions) {
       topic,
       slideCount,
       creatorOptions: automation.creatorOptions,
-      rules: avoided.length
-        ? `Do not reuse or paraphrase these earlier hooks: ${JSON.stringify(avoided)}.`
-        : undefined,
+      avoidHooks: avoidHooks.slice(-PROMPTED_HOOKS),
       closing: cta.enabled ? cta.text : undefined,
       async photos(family) {
         const choice = await choosePhotos({

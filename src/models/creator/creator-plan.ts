@@ -66,6 +66,9 @@ export const creatorPlanTask: DescribedAiTask = {
   },
 }
 
+/** What a prompt takes of a template's rules. */
+export const PROMPTED_RULES_LENGTH = 1500
+
 /** Overlong texts are refused, never cut: half a sentence would end up on a slide. */
 export function shortText(value: unknown, limit: number): string {
   const text = textForm(value).trim()
@@ -81,7 +84,8 @@ function creatorPlanPrompt(input: AiRequest): string {
   if (!creatorFormatValues.includes(textForm(format))) throw new AppError('Ungültiges Creator-Format.')
   const language = normalizeContentLanguage(input.language) ?? 'de'
   const hookDirection = hookStylePrompt(hookStyle)
-  const rules = shortText(automationRules, 1500) && quoted(automationRules, 1500)
+  const rules =
+    shortText(automationRules, PROMPTED_RULES_LENGTH) && quoted(automationRules, PROMPTED_RULES_LENGTH)
   const task = [
     contentLanguageInstruction(language),
     `Create one original social-carousel creator plan in ${contentLanguageName(language)} for ${shortText(brand, 100)}.`,
