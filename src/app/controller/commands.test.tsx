@@ -2266,9 +2266,13 @@ test('a template that is asked for again is paid for once, also when another bra
 test('the assistant reads the open slideshow as it looks, and makes new ones from ideas and templates', async () => {
   const tools = createAssistantTools(app)
   await expect(tools.navigate('studio')).rejects.toThrow('Diese Seite gibt es nicht.')
-  await app.commands.openDraft(aDraft('d1', ['[[#ff0000|Red]] birds', 'Two']))
+  const draft = aDraft('d1', ['[[#ff0000|Red]] birds', 'Two'])
+  // As long as a slide takes: the end of what it doesn't read would be lost when it writes that anew.
+  const body = 'They sing.'.repeat(60)
+  draft.slides[1]!.body = body
+  await app.commands.openDraft(draft)
   expect(tools.snapshot()).toMatchObject({
-    draft: { title: 'Red birds', slides: [{ slide: 1, image: 'none' }, { slide: 2 }] },
+    draft: { title: 'Red birds', slides: [{ slide: 1, image: 'none' }, { slide: 2, body }] },
   })
   // An AI hears that a channel is connected, not whose it is.
   app.update(({ brandState }) => ({
