@@ -2270,9 +2270,10 @@ test('the assistant reads the open slideshow as it looks, and makes new ones fro
   // As long as a slide takes: the end of what it doesn't read would be lost when it writes that anew.
   const body = 'They sing.'.repeat(60)
   draft.slides[1]!.body = body
-  await app.commands.openDraft(draft)
+  const caption = 'Which one sings here?\n\n'.repeat(40)
+  await app.commands.openDraft({ ...draft, caption })
   expect(tools.snapshot()).toMatchObject({
-    draft: { title: 'Red birds', slides: [{ slide: 1, image: 'none' }, { slide: 2, body }] },
+    draft: { title: 'Red birds', caption, slides: [{ slide: 1, image: 'none' }, { slide: 2, body }] },
   })
   // An AI hears that a channel is connected, not whose it is.
   app.update(({ brandState }) => ({
