@@ -196,7 +196,7 @@ function snapshot(app: AppController): JsonRecord {
     workspaceId: workspace.id,
     brand: {
       name: clipLine(brand.brand || workspace.brand || workspace.name, 100),
-      benefit: clipLine(brand.benefit || workspace.benefit, 400),
+      benefit: clipLine(brand.benefit || workspace.benefit, 1000),
       website: clipLine(workspace.website, 120),
       language: brand.language,
       topics: workspace.topics ?? [],

@@ -2273,14 +2273,21 @@ test('the assistant reads the open slideshow as it looks, and makes new ones fro
   const caption = 'Which one sings here?\n\n'.repeat(40)
   await app.commands.openDraft({ ...draft, caption })
   expect(tools.snapshot()).toMatchObject({
-    draft: { title: 'Red birds', caption, slides: [{ slide: 1, image: 'none' }, { slide: 2, body }] },
+    draft: {
+      title: 'Red birds',
+      caption,
+      slides: [
+        { slide: 1, image: 'none' },
+        { slide: 2, body },
+      ],
+    },
   })
   // An AI hears that a channel is connected, not whose it is.
-  app.update(({ brandState }) => ({
-    brandState: { ...brandState, workspace: { id: 'main', channels: { youtube: 'UCmine' } } } as BrandState,
-  }))
+  const benefit = 'Birds, and where to hear them.'.repeat(30)
+  const workspace = { id: 'main', benefit, channels: { youtube: 'UCmine' } }
+  app.update(({ brandState }) => ({ brandState: { ...brandState, workspace } as BrandState }))
   expect(tools.snapshot()).toMatchObject({
-    brand: { channels: { tiktok: false, instagram: false, youtube: true } },
+    brand: { benefit, channels: { tiktok: false, instagram: false, youtube: true } },
   })
 
   service['templates/apply'] = ({ template }) => ({
