@@ -65,7 +65,10 @@ export function compactContext(context: JsonRecord = {}): string {
   const { draft: open, ...short } = context
   if (Array.isArray(short.templates)) short.templates = short.templates.slice(0, 16)
   const draft = recordOf(open)
-  const slides = recordsOf(draft.slides).map((slide) => ({ ...slide, body: clip(slide.body, 220) }))
+  const slides = recordsOf(draft.slides).map((slide) => {
+    const body = clip(slide.body, 220)
+    return { ...slide, body, ...(body.length < textForm(slide.body).trim().length && { goesOn: true }) }
+  })
   // At the end: where that is still too much, the last slides are missing, and no brand or automation.
   if (open) short.draft = { ...draft, slides }
   if (short.automations !== undefined) {

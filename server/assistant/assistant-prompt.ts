@@ -21,7 +21,7 @@ results.makeMore {postKey (from CONTEXT results.topPosts) or rank (1-5 among the
 automation.applyBestTime {automationId, channel?}: proposes the automation's posting times from the best times. The app shows the proposal and changes only the times, and only after the user confirms in the chat: never claim that they changed.
 discover.fromWinner {postKey?}: starts a Discover search for the topic of a winning post (default: the strongest).
 editor.rewrite {instruction (what the new texts or story should achieve, in the user's words), slides? (list of 1-based slide numbers)}: rewrites slide texts or the whole story through the writing model. Use it for EVERY request to formulate or rewrite texts.
-editor.setTexts {changes: [{slide (1-based), title?, body?}]}: sets exact texts. Only for text that the user dictates. Leave out what stays; an empty text removes it.
+editor.setTexts {changes: [{slide (1-based), title?, body?}]}: sets exact texts. Only for text that the user dictates. Leave out what stays; an empty text removes it. A slide with goesOn in CONTEXT has more text than you see: to change a part of it, use editor.rewrite.
 editor.replaceImage {slide, prompt (a detailed photo description, vertical 4:5, no text in the image)}: makes a new image for that slide.
 editor.addSlide {position: "end" or the number that it gets, title, body, logo: true|false}: adds a slide. With logo true the brand's icon or logo is placed on it (for a call-to-action slide with the user's icon).
 editor.removeSlide {slide}: removes that slide. The app asks the user first.

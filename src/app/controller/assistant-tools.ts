@@ -196,7 +196,7 @@ function snapshot(app: AppController): JsonRecord {
     workspaceId: workspace.id,
     brand: {
       name: clipLine(brand.brand || workspace.brand || workspace.name, 100),
-      benefit: clipLine(brand.benefit || workspace.benefit, 400),
+      benefit: clipLine(brand.benefit || workspace.benefit, 1000),
       website: clipLine(workspace.website, 120),
       language: brand.language,
       topics: workspace.topics ?? [],
@@ -215,7 +215,8 @@ function snapshot(app: AppController): JsonRecord {
             id: draft.draftId,
             name: namesOf({ title: savedTitle(draft), slides: draft.slides }).name,
             title: clipLine(plainText(draft.slides[0]?.title), 120),
-            caption: clipLine(draft.caption, 400),
+            // Whoever has a word changed in it gets all of it back, with its line breaks.
+            caption: draft.caption,
             slides: draft.slides.map(describeSlide),
           }
         : null,

@@ -2266,16 +2266,28 @@ test('a template that is asked for again is paid for once, also when another bra
 test('the assistant reads the open slideshow as it looks, and makes new ones from ideas and templates', async () => {
   const tools = createAssistantTools(app)
   await expect(tools.navigate('studio')).rejects.toThrow('Diese Seite gibt es nicht.')
-  await app.commands.openDraft(aDraft('d1', ['[[#ff0000|Red]] birds', 'Two']))
+  const draft = aDraft('d1', ['[[#ff0000|Red]] birds', 'Two'])
+  // As long as a slide takes: the end of what it doesn't read would be lost when it writes that anew.
+  const body = 'They sing.'.repeat(60)
+  draft.slides[1]!.body = body
+  const caption = 'Which one sings here?\n\n'.repeat(40)
+  await app.commands.openDraft({ ...draft, caption })
   expect(tools.snapshot()).toMatchObject({
-    draft: { title: 'Red birds', slides: [{ slide: 1, image: 'none' }, { slide: 2 }] },
+    draft: {
+      title: 'Red birds',
+      caption,
+      slides: [
+        { slide: 1, image: 'none' },
+        { slide: 2, body },
+      ],
+    },
   })
   // An AI hears that a channel is connected, not whose it is.
-  app.update(({ brandState }) => ({
-    brandState: { ...brandState, workspace: { id: 'main', channels: { youtube: 'UCmine' } } } as BrandState,
-  }))
+  const benefit = 'Birds, and where to hear them.'.repeat(30)
+  const workspace = { id: 'main', benefit, channels: { youtube: 'UCmine' } }
+  app.update(({ brandState }) => ({ brandState: { ...brandState, workspace } as BrandState }))
   expect(tools.snapshot()).toMatchObject({
-    brand: { channels: { tiktok: false, instagram: false, youtube: true } },
+    brand: { benefit, channels: { tiktok: false, instagram: false, youtube: true } },
   })
 
   service['templates/apply'] = ({ template }) => ({

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import { ToastHost } from '../../kit/toasts.tsx'
 import { RichTextField } from '../../screens/studio/canvas/RichTextField.tsx'
@@ -40,6 +40,24 @@ test.each([
   expect(notice.elements()).toHaveLength(0)
   paste(field, ' aus Eiche')
   await expect.element(notice).toBeVisible()
+})
+
+test('whoever writes in a text that came longer than people may write one loses no other words of it', async () => {
+  const onChange = vi.fn()
+  const value = 'Tea with milk'
+  const screen = await render(<RichTextField label="Text" maxLength={8} value={value} onChange={onChange} />)
+  const field = screen.getByLabelText('Text').element() as HTMLElement
+  field.focus()
+  const words = field.querySelector('span')?.firstChild ?? field.firstChild!
+  document.getSelection()?.setBaseAndExtent(words, 9, words, 13)
+  paste(field, 'mint')
+  expect(onChange).toHaveBeenLastCalledWith('Tea with mint')
+  // As an accent that is composed, or a word that a phone writes.
+  field.dispatchEvent(new CompositionEvent('compositionstart'))
+  field.textContent = 'Tea with minté'
+  document.getSelection()?.collapse(field.firstChild, 14)
+  field.dispatchEvent(new CompositionEvent('compositionend'))
+  await expect.poll(() => field.textContent).toBe('Tea with mint')
 })
 
 test('accents that a PDF writes as letters of their own, and hyphens that a website hides, end no hashtag', async () => {

@@ -2,6 +2,7 @@ import { clipText } from '../core/clip-text.ts'
 import type { JsonRecord } from '../core/json.ts'
 import { oneLine } from '../core/text.ts'
 import type { Slide } from '../slide/slide-types.ts'
+import { SLIDE_TEXT_LENGTH } from '../slide/stored-slide.ts'
 import { plainText } from '../slide/text-spans.ts'
 
 /** One line of at most `length` characters. */
@@ -14,7 +15,8 @@ export function describeSlide({ title, body, image, layers }: Slide, index: numb
   return {
     slide: index + 1,
     title: clipLine(plainText(title), 240),
-    body: clipLine(plainText(body), 400),
+    // All of it: what is written anew from here takes its place.
+    body: clipLine(plainText(body), SLIDE_TEXT_LENGTH.body),
     image: image ? 'photo' : 'none',
     logo: layers.some(
       (layer) => layer.type === 'image' && 'purpose' in layer && layer.purpose === 'brand-logo',

@@ -1,3 +1,4 @@
+import { tellCutOff } from '../../kit/cut-off.ts'
 import { isOccupied } from '../../kit/occupied.ts'
 import { t } from '../../locales/translate.ts'
 import type { EditorSurface } from '../../models/assistant/assistant-surfaces.ts'
@@ -9,6 +10,7 @@ import { createManualSlide, EDITOR_MAX_SLIDES, removeSlideAt } from '../../model
 import { carryColors } from '../../models/slide/rich-text.ts'
 import { safeZoneRects } from '../../models/slide/safe-zones.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
+import { SLIDE_TEXT_LENGTH } from '../../models/slide/stored-slide.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
 import { measureContext } from '../../render/page-fonts.ts'
 import { CHANGED_MEANWHILE } from './ai-actions.ts'
@@ -31,7 +33,9 @@ function rewritten(slide: Slide, texts: { title?: unknown; body?: unknown }): Sl
   for (const role of ['title', 'body'] as const) {
     const text = texts[role]
     if (!isText(text)) continue
-    patch[role] = carryColors(slide[role], text.replace(/\s+/g, ' ').trim())
+    const words = text.replace(/\s+/g, ' ').trim()
+    if (words.length > SLIDE_TEXT_LENGTH[role]) tellCutOff(SLIDE_TEXT_LENGTH[role])
+    patch[role] = carryColors(slide[role], words)
     if (design) design[`${role}Visible`] = plainText(patch[role]).trim() !== ''
   }
   return withNewWords({ ...slide, design }, patch, measureContext())

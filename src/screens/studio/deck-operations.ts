@@ -21,6 +21,7 @@ import {
   type StickerPayload,
   stickerSize,
 } from '../../models/slide/stickers.ts'
+import { storedSlideText } from '../../models/slide/stored-slide.ts'
 import { autoFitTextFrames, fitNewWords } from '../../models/slide/text-auto-fit.ts'
 import {
   applyTikTokLookToLayer,
@@ -52,6 +53,8 @@ export function storable(before: Slide, changed: Slide): Slide {
   const after = keepUnderlined(before, changed)
   return {
     ...after,
+    title: after.title === before.title ? before.title : storedSlideText(after.title, 'title'),
+    body: after.body === before.body ? before.body : storedSlideText(after.body, 'body'),
     design: after.design === before.design ? before.design : repairDesign(after.design),
     layers: after.layers === before.layers ? before.layers : storableLayers(after.layers),
   }

@@ -7,7 +7,7 @@ import { createEditorContext } from '../../models/editor/slide-operations.ts'
 import { TEXT_LOOK_CHOICES } from '../../models/editor/text-look-choices.ts'
 import { normalizeLayers, normalizeReferenceDesign } from '../../models/slide/design-contract.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
-import { openStoredSlides } from '../../models/slide/stored-slide.ts'
+import { openStoredSlides, SLIDE_TEXT_LENGTH } from '../../models/slide/stored-slide.ts'
 import { createEditorCommands } from './editor-commands.ts'
 import type { EditorCommands, EditorState } from './editor-state.ts'
 import { createOpenDeck } from './open-deck.ts'
@@ -145,7 +145,9 @@ test('whatever is done can be stored, and undone and redone to the same slides',
     if (deck.index() >= deck.slides().length) deck.goTo(0)
     commands.seal()
     deck.drawn()
-    for (const { design, layers } of deck.slides()) {
+    for (const { title, design, layers } of deck.slides()) {
+      // What is longer would be cut on the next visit.
+      expect(title.length).toBeLessThanOrEqual(SLIDE_TEXT_LENGTH.title)
       // Both refuse what the service refuses.
       expect(normalizeReferenceDesign(design)).toEqual(design)
       expect(normalizeLayers(layers)).toEqual(layers)

@@ -55,6 +55,8 @@ interface FieldStep {
 interface FieldMemory {
   model: RichText
   value: string
+  /** How long the text was as it came: AI and templates write longer ones than people may. */
+  given: number
   undo: FieldStep[]
   redo: FieldStep[]
   last: { kind: ChangeKind; at: number } | null
@@ -115,6 +117,7 @@ export function RichTextField({
   memory.current ??= {
     model: modelFromMarkup(value),
     value,
+    given: visibleLength(value),
     undo: [],
     redo: [],
     last: null,
@@ -124,6 +127,8 @@ export function RichTextField({
     left: null,
   }
   const field = memory.current
+  // Whoever changes a word in a longer text would lose others with it.
+  const most = () => Math.max(maxLength, field.given)
 
   const hasFocus = () => element.current?.contains(document.activeElement) === true
 
@@ -218,7 +223,7 @@ export function RichTextField({
   }
 
   function insert({ start, end }: TextSelection, text: string, kind: ChangeKind, snippet?: RichText): void {
-    const next = replaceRange(field.model, start, end, text, { maxLength, insertModel: snippet })
+    const next = replaceRange(field.model, start, end, text, { maxLength: most(), insertModel: snippet })
     const caret = start + next.text.length - (field.model.text.length - (end - start))
     commit(next, { start: caret, end: caret }, kind)
   }
@@ -233,9 +238,9 @@ export function RichTextField({
     const found = readField(root)
     const { length } = found.text
     const selection = readSelection(root) ?? { start: length, end: length }
-    if (length <= maxLength) return commit(found, selection, kind)
+    if (length <= most()) return commit(found, selection, kind)
     // What was composed last has no room.
-    const cut = Math.max(0, selection.end - (length - maxLength))
+    const cut = Math.max(0, selection.end - (length - most()))
     const start = graphemesOf(found.text).containing(cut)?.index ?? cut
     commit(deleteRange(found, start, selection.end), { start, end: start }, kind)
   })
@@ -309,7 +314,7 @@ export function RichTextField({
     if (!text) return
     const inserted = snippet ? snippet.text : plainText(text)
     const kept = field.model.text.length - (selection.end - selection.start)
-    if (kept + inserted.length > maxLength) tellCutOff(maxLength)
+    if (kept + inserted.length > most()) tellCutOff(most())
     insert(selection, inserted, 'edit', snippet)
   })
   // The field may be gone before it is left.
@@ -373,7 +378,8 @@ export function RichTextField({
   // biome-ignore lint/correctness/useExhaustiveDependencies: other lines are other breaks
   useLayoutEffect(() => {
     if (value !== field.value) {
-      Object.assign(field, { model: modelFromMarkup(value), value, undo: [], redo: [], last: null })
+      const given = visibleLength(value)
+      Object.assign(field, { model: modelFromMarkup(value), value, given, undo: [], redo: [], last: null })
     }
     draw()
   }, [field, value, linesKey])
