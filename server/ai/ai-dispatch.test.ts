@@ -143,7 +143,12 @@ test('a version of a post with 35 slides gets new texts: what its originals look
   const texts = Array.from({ length: 35 }, (_, index) => ({ title: `Abend ${index + 1}`, body: '' }))
   fakes.answer = JSON.stringify({ slides: texts })
   const seen = 'Diffuse window light from the left, and calm empty space above a kitchen counter. '.repeat(13)
-  const analysed = { content: { meaning: 'Tidy up' }, imageBrief: seen, visual: { seen }, imageStyle: { seen } }
+  const analysed = {
+    content: { meaning: 'Tidy up' },
+    imageBrief: seen,
+    visual: { seen },
+    imageStyle: { seen },
+  }
   const blueprint = { slides: texts.map(() => analysed) }
   const request = { task: 'slides', slideCount: 35, rewrite: true, currentSlides: texts }
   const { slides } = await dispatch().generateSelected({ ...request, source: { blueprint } })

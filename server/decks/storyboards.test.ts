@@ -12,8 +12,8 @@ import {
 } from '../../src/models/storyboard/storyboard-cards.ts'
 import type { Workspace } from '../../src/models/workspace/workspaces.ts'
 import { openDocumentStore } from '../core/document-store.ts'
-import { storyboardCardTask } from './storyboard-card-task.ts'
 import { createIdeaPlanner } from './plan-create.ts'
+import { storyboardCardTask } from './storyboard-card-task.ts'
 import { createStoryboards, type StoryboardPlanner } from './storyboards.ts'
 
 const cardAnswer = { title: 'Besser', body: 'Neu', imageIdea: 'a lamp' }
