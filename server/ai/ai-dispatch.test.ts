@@ -138,6 +138,24 @@ test('what a template says beside title and body is written anew only where it w
   expect((await rewrite([current])).slides).toEqual([{ title: 'A', body: '' }])
 })
 
+test('a version of a post with 35 slides gets new texts: what its originals look like stays out of the prompt', async () => {
+  store.put('settings', { id: 'main', textProvider: 'openai' })
+  const texts = Array.from({ length: 35 }, (_, index) => ({ title: `Abend ${index + 1}`, body: '' }))
+  fakes.answer = JSON.stringify({ slides: texts })
+  const seen = 'Diffuse window light from the left, and calm empty space above a kitchen counter. '.repeat(13)
+  const analysed = {
+    content: { meaning: 'Tidy up' },
+    imageBrief: seen,
+    visual: { seen },
+    imageStyle: { seen },
+  }
+  const blueprint = { slides: texts.map(() => analysed) }
+  const request = { task: 'slides', slideCount: 35, rewrite: true, currentSlides: texts }
+  const { slides } = await dispatch().generateSelected({ ...request, source: { blueprint } })
+  expect(slides).toEqual(texts)
+  expect(JSON.stringify(fakes.requests[0]?.body)).toContain('Tidy up')
+})
+
 test('a model whose answer has another form is asked once more, and told what was wrong', async () => {
   store.put('settings', { id: 'main', textProvider: 'anthropic' })
   const answers = ['Hello to you all', 'Hello']

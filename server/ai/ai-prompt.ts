@@ -8,6 +8,9 @@ import {
   normalizeContentLanguage,
 } from '../../src/models/language/content-language.ts'
 
+/** What an analysis says of the look of each original: nothing for words, and for 35 slides more than a prompt may hold. */
+const LOOKS = new Set(['imageBrief', 'imageStyle', 'visual', 'decorations'])
+
 /** The prompt around a described task. The request itself is part of it, without its pictures. */
 export function aiPrompt(description: string, { images: _pictures, ...input }: AiRequest): string {
   const language = normalizeContentLanguage(input.language)
@@ -16,7 +19,7 @@ export function aiPrompt(description: string, { images: _pictures, ...input }: A
   return (
     `Return ONLY valid JSON. Task: ${description}. ${language} ` +
     'Preserve verified facts. Do not invent claims, features, metrics, testimonials, citations or platform ' +
-    `receipts. Input: ${JSON.stringify(input)}`
+    `receipts. Input: ${JSON.stringify(input, (name, value) => (LOOKS.has(name) ? undefined : value))}`
   )
 }
 

@@ -355,6 +355,12 @@ test('a used-up picture allowance is told as such, with a way on', async () => {
   })
 })
 
+test('a picture shows the scene that its slide names last, after the people in it', async () => {
+  const prompt = `Recurring cast: ${'a woman in a green pullover, '.repeat(60)}Scene: she pours tea.`
+  await service.ask('/api/agent/slide-image', { prompt })
+  expect(asked).toEqual([{ prompt }])
+})
+
 test('what computer and phone order for one slide at once is made once, and anew after a failure', async () => {
   const orderTwice = async (...slides: number[]) => {
     const drawn = Promise.withResolvers<void>()

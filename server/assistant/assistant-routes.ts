@@ -81,7 +81,8 @@ export function createAssistantRoutes(options: AssistantRoutesOptions): RouteHan
         await handleAgentRewrite({ ...input, brand, language }, { generate: generateForBrand }),
       )
     } else {
-      const prompt = oneLine(input.prompt).slice(0, 1200)
+      // As long as a slide describes its picture. The scene comes last.
+      const prompt = oneLine(input.prompt).slice(0, 3000)
       if (!prompt) throw new AppError('Beschreib das Bild.')
       const id = newIdFor({ requestId: request.headers['x-radarez-request'] })
       try {

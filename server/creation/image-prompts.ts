@@ -1,5 +1,6 @@
 import { isRecord } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
+import { ATTACHED_ORIGINAL } from '../../src/models/drafts/source-snapshot.ts'
 import { IMAGE_IDEA_LENGTH } from '../../src/models/storyboard/storyboard-cards.ts'
 
 // What a picture of a version is asked for. What varies is cut, so that the wishes and the last sentence always fit.
@@ -79,7 +80,7 @@ export function styledInsertPrompt({
 }: Direction & { subject?: unknown; textZone?: unknown }): string {
   const zone = textForm(textZone)
   const body =
-    "Create a new, original portrait 9:16 image for one slide of a social carousel. Use the attached reference image ONLY for its visual style and match it closely: the same rendering medium (photograph, painting, engraving …), colour palette and saturation (keep black-and-white or desaturated if the reference is), light and contrast, grain and texture, era and mood. Show a NEW subject, not the reference's subject or composition: " +
+    `Create a new, original portrait 9:16 image for one slide of a social carousel. Use the ${ATTACHED_ORIGINAL} ONLY for its visual style and match it closely: the same rendering medium (photograph, painting, engraving …), colour palette and saturation (keep black-and-white or desaturated if the reference is), light and contrast, grain and texture, era and mood. Show a NEW subject, not the reference's subject or composition: ` +
     `${subjectOf(subject, 'a calm scene that fits the deck')}. ` +
     (zone ? `Keep the ${zone} area calm for text.` : 'Leave calm space for overlaid text.')
   const closing = ' No text, letters, caption, logo, watermark or app screen in the image.'
@@ -90,7 +91,7 @@ export function styledInsertPrompt({
 export function sourceRecreationPrompt({ subject, ...wishes }: Direction & { subject?: unknown }): string {
   const topic = subjectOf(subject)
   const body =
-    'Recreate the attached reference image as a new, original portrait 9:16 image, almost 1:1: the same composition, camera angle and distance, framing, subject type, pose, setting, props, light direction, colour palette, rendering medium and mood. It must be a new photo, not a copy of the reference: when a person is visible, show a different person of similar age and style (never the same face), shift the camera position slightly and vary small details such as clothing details, props and background objects, so it reads as the same kind of shot taken anew.' +
+    `Recreate the ${ATTACHED_ORIGINAL} as a new, original portrait 9:16 image, almost 1:1: the same composition, camera angle and distance, framing, subject type, pose, setting, props, light direction, colour palette, rendering medium and mood. It must be a new photo, not a copy of the reference: when a person is visible, show a different person of similar age and style (never the same face), shift the camera position slightly and vary small details such as clothing details, props and background objects, so it reads as the same kind of shot taken anew.` +
     (topic && ` The slide is about: ${topic}.`)
   const closing =
     ' Remove every text, caption, sticker, emoji, logo, watermark and app screen from the image: background artwork only.'

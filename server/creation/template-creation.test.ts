@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { afterEach, expect, test } from 'vitest'
 import type { CreationProgress } from '../../src/models/creation/creation-progress.ts'
+import { imageIdea } from '../../src/models/drafts/source-snapshot.ts'
 import { type CreationWorld, startCreationWorld } from '../../tests/support/creation-world.ts'
 import { type RunningService, restarted, startService } from '../../tests/support/start-service.ts'
 import { saveTemplatePost, TEMPLATE_ID } from '../../tests/support/template-post.ts'
@@ -63,6 +64,10 @@ test('a captured post becomes an own version with its stickers, and one of its p
   const stickers = draft?.slides.flatMap(({ layers }) => layers.filter(({ type }) => type === 'image'))
   expect(stickers?.length).toBeGreaterThan(0)
   expect([remix?.textStatus, remix?.images.length, originals.length]).toEqual(['complete', 3, 3])
+  // The editor's own new picture is made without the original.
+  const [first] = draft?.slides ?? []
+  expect(first?.imagePrompt).toContain('attached reference')
+  expect(imageIdea({ ...first }, 0, 'Nook')).toContain(`Visual subject: ${first?.title}`)
 
   // In the slideshow as it is by now, the first slide has become the last.
   const moved = { ...draft, basedOn: undefined, slides: draft?.slides.toReversed() }

@@ -3,6 +3,7 @@ import { clipText } from '../../src/models/core/clip-text.ts'
 import { recordsOf } from '../../src/models/core/json.ts'
 import { normalizeCreatorFormat } from '../../src/models/creator/creator-formats.ts'
 import { normalizeCreatorOptions } from '../../src/models/creator/creator-looks.ts'
+import { wholeIdea } from '../../src/models/creator/same-idea.ts'
 import { normalizeHookStyle } from '../../src/models/creator/series.ts'
 import { budgetDeckText } from '../../src/models/slide/text-budget.ts'
 import { cardText } from '../../src/models/storyboard/card-text.ts'
@@ -23,7 +24,7 @@ export function createIdeaPlanner({ generate, workspaceFor }: CreatePlannerOptio
     const given = options ?? {}
     const hookStyle = normalizeHookStyle(given.hookStyle)
     const request = {
-      topic: topicOf(brief),
+      topic: topicOf(brief, wholeIdea(brief, options)),
       benefit: benefitOf(brief, workspace),
       format: normalizeCreatorFormat(given.format),
     }
@@ -51,9 +52,10 @@ export function createIdeaPlanner({ generate, workspaceFor }: CreatePlannerOptio
   }
 }
 
-function topicOf({ topic, hook, tone }: StoryboardBrief): string {
-  const lines = [topic, hook && `Hook-Idee: ${hook}`, tone && `Ton: ${tone}`]
-  return clipText(lines.filter(Boolean).join('\n'), 500)
+/** What was added in the storyboard finds room beside a long idea. */
+function topicOf({ topic, hook, tone }: StoryboardBrief, idea: string): string {
+  const added = [hook && `\nHook-Idee: ${hook}`, tone && `\nTon: ${tone}`].join('')
+  return clipText(clipText(idea, Math.max(topic.length, 500 - added.length)) + added, 500)
 }
 
 function benefitOf({ audience }: StoryboardBrief, { benefit }: Workspace): string {

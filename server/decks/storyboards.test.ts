@@ -4,12 +4,15 @@ import type { JsonRecord } from '../../src/models/core/json.ts'
 import { DRAWING_CUT_OFF } from '../../src/models/creation/creation-job.ts'
 import type { SimilaritySummary } from '../../src/models/remix/remix-text.ts'
 import { approvedCreatorPlan } from '../../src/models/storyboard/approved-plan.ts'
+import { normalizeBrief } from '../../src/models/storyboard/storyboard-brief.ts'
 import {
   cardsFromCreatorPlan,
   type Storyboard,
   showVariant,
 } from '../../src/models/storyboard/storyboard-cards.ts'
+import type { Workspace } from '../../src/models/workspace/workspaces.ts'
 import { openDocumentStore } from '../core/document-store.ts'
+import { createIdeaPlanner } from './plan-create.ts'
 import { storyboardCardTask } from './storyboard-card-task.ts'
 import { createStoryboards, type StoryboardPlanner } from './storyboards.ts'
 
@@ -50,6 +53,17 @@ function setUp({ answer = async (_question: AiRequest): Promise<JsonRecord> => c
   }
   return { store, clock, storyboards, planner, plan, build }
 }
+
+test('the AI hears all of a long idea, of which the brief shows the beginning, until its person changes that', async () => {
+  const idea = `${'Ein Abendessen für müde Eltern. '.repeat(11)}Ohne Nüsse!`
+  const brief = normalizeBrief({ topic: idea, hook: 'Pizza?' }, 'create')
+  const generate = vi.fn(async (_question: AiRequest) => ({ slides: [] }))
+  const plan = createIdeaPlanner({ generate, workspaceFor: () => ({ brand: 'Nook' }) as Workspace })
+  await plan(brief, { workspaceId: 'main', options: { idea } })
+  await plan({ ...brief, topic: 'Frühstück' }, { workspaceId: 'main', options: { idea } })
+  const topics = generate.mock.calls.map(([{ topic }]) => topic)
+  expect(topics).toEqual([`${idea}\nHook-Idee: Pizza?`, 'Frühstück\nHook-Idee: Pizza?'])
+})
 
 const endings = [
   { job: { status: 'running', draftId: 'early' }, becomes: { status: 'building', jobId: 'job' } },

@@ -5,6 +5,7 @@ import { deepEqual } from '../../src/models/core/deep-values.ts'
 import { type JsonRecord, listOf, recordsOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { DRAWING_CUT_OFF } from '../../src/models/creation/creation-job.ts'
+import { wholeIdea } from '../../src/models/creator/same-idea.ts'
 import { normalizeContentLanguage } from '../../src/models/language/content-language.ts'
 import type { SimilaritySummary, TextVariant } from '../../src/models/remix/remix-text.ts'
 import { budgetSlideText, countWords, faithfulTextBudget } from '../../src/models/slide/text-budget.ts'
@@ -304,7 +305,7 @@ export function createStoryboards({
     },
 
     async regenerate(id, workspaceId, index, { signal } = {}) {
-      const { brief, slides } = findEditable(id, workspaceId)
+      const { brief, slides, options: choices } = findEditable(id, workspaceId)
       const position = Math.round(Number(index ?? Number.NaN))
       const card = slides[position]
       if (!card) throw new AppError('Diese Slide gibt es im Storyboard nicht.')
@@ -316,7 +317,7 @@ export function createStoryboards({
           count: slides.length,
           role: card.role,
           language: brief.language,
-          topic: brief.topic,
+          topic: wholeIdea(brief, choices),
           brand: brief.brand,
           audience: brief.audience,
           tone: brief.tone,

@@ -13,11 +13,12 @@ import {
   normalizeContentLanguage,
 } from '../../src/models/language/content-language.ts'
 import { type ContentLanguageCheck, contentLanguageCheck } from '../../src/models/language/detect-language.ts'
+import { SLIDE_TEXT_LENGTH } from '../../src/models/slide/stored-slide.ts'
 import { plainText } from '../../src/models/slide/text-spans.ts'
 import { offlineRewrites } from './offline-texts.ts'
 
 const TEXT_ASSIST_TASK = 'text-assist'
-const MAX_TEXT = 500
+const MAX_TEXT = SLIDE_TEXT_LENGTH.body
 const MAX_OPTIONS = 3
 
 /** What each rewrite is after. */

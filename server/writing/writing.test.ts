@@ -69,6 +69,10 @@ test('a rewritten text comes back bare, and never as what stood there', async ()
   expect((await ask('stronger')).body.options).toEqual([...quoting.slice(0, 2), "Sag 'Nein'"])
   expect((await ask('longer')).body.error).toBe('Unbekannte Textaktion.')
   expect((await ask('shorter', { text: ' \n ' })).status).toBe(400)
+  // The last point of a full slide counts, too.
+  const full = `${'Wir essen heute Suppe. '.repeat(25)}Ohne Nüsse!`
+  await ask('shorter', { kind: 'body', text: full })
+  expect(asked?.text).toBe(full)
 })
 
 test('without any AI both aids answer with simple texts', async () => {

@@ -17,9 +17,8 @@ test('an approved storyboard is built as it reads, though the service dies and t
   const { url, data } = service
   const { page } = await openPage(url, { locale: 'de', width: 900, height: 600 })
 
-  await page
-    .getByRole('textbox', { name: 'TikTok-Link, Nische oder Idee' })
-    .fill('Fünf ruhige Gewohnheiten am Morgen')
+  const idea = `Fünf ruhige Gewohnheiten am Morgen. ${'Jede beginnt mit einer Frage. '.repeat(10)}Und kein Kaffee!`
+  await page.getByRole('textbox', { name: 'TikTok-Link, Nische oder Idee' }).fill(idea)
   await page.keyboard.press('Enter')
   await page.getByRole('button', { name: 'Storyboard planen' }).click()
   // Longer than any text that an AI may write.
@@ -53,8 +52,9 @@ test('an approved storyboard is built as it reads, though the service dies and t
   await expect
     .poll(async () => (await draft())?.slides?.every(({ image }: { image?: string }) => image))
     .toBe(true)
-  const { id, slides } = await draft()
+  const { id, slides, ...made } = await draft()
   expect(slides[1].title).toBe(words)
+  expect(made.idea).toBe(idea)
 
   // Thrown away, it is no longer offered as ready to open.
   await page.getByRole('button', { name: 'Beiträge', exact: true }).click()

@@ -16,7 +16,7 @@ import { getCurrentLocale } from '../../locales/translate.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import { normalizeCreatorFormat } from '../../models/creator/creator-formats.ts'
-import { isSameIdea } from '../../models/creator/same-idea.ts'
+import { isSameIdea, wholeIdea } from '../../models/creator/same-idea.ts'
 import { previewSlideCount, slidePreviews } from '../../models/references/reference-media.ts'
 import {
   normalizeBrief,
@@ -147,7 +147,8 @@ export function createStoryboardCommands(app: AppController): StoryboardCommands
         // A plan from earlier is built: what the brief says now is another idea.
         if (isBriefStarted(draft) && !isSameIdea(draft.topic, screen.brief.topic))
           keepIdea(briefFields(draft))
-        const { topic: idea, language } = storyboard.brief
+        const { language } = storyboard.brief
+        const idea = wholeIdea(storyboard.brief, options)
         const slideCount = storyboard.slides.length
         return commands.startCreation({ ...options, storyboardId: storyboard.id, idea, language, slideCount })
       }
@@ -194,6 +195,7 @@ async function planStoryboard(
     format: normalizeCreatorFormat(format),
     creatorOptions,
     ...(hookStyle && { hookStyle }),
+    ...(topic.trim().length > brief.topic.length && { idea: topic.trim() }),
     // What was planned may say something else by now.
     asked: [brief.topic, brief.slideCount, brief.language],
   }

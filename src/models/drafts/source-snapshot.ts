@@ -187,6 +187,16 @@ export function imageBrief(
     .join(' ')
 }
 
+/** By these words, a picture is drawn after its original. Only the creation of a version sends that along. */
+export const ATTACHED_ORIGINAL = 'attached reference image'
+
+/** What a new picture for a slide is asked for with, until its person changes that. */
+export function imageIdea(slide: JsonRecord, index: number, brand: string, style?: string): string {
+  const idea = textForm(slide.imagePrompt)
+  if (idea.includes(ATTACHED_ORIGINAL)) return imageBrief(slide, index, brand)
+  return idea || imageBrief(slide, index, brand, style)
+}
+
 function numberOrNull(value: unknown): number | null {
   return typeof value === 'number' && Number.isFinite(value) ? value : null
 }

@@ -40,7 +40,7 @@ export function storyboardBrief({
   language,
 }: BriefInput): StoryboardBrief {
   return {
-    topic: textForm(topic).trim().slice(0, 300),
+    topic: cardText(topic, 300),
     audience: audienceOf(brand),
     hook: '',
     slideCount: wishedSlideCount(slideCount),

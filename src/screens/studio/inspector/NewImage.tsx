@@ -9,7 +9,7 @@ import { ErrorBanner } from '../../../kit/ErrorBanner.tsx'
 import { Pills } from '../../../kit/Pills.tsx'
 import { TextArea } from '../../../kit/TextField.tsx'
 import { hasPendingImages } from '../../../models/drafts/pending-images.ts'
-import { imageBrief } from '../../../models/drafts/source-snapshot.ts'
+import { imageBrief, imageIdea } from '../../../models/drafts/source-snapshot.ts'
 import { useEditor } from '../editor-state.ts'
 import { useLastingState } from '../lasting-state.ts'
 import { orderedPictures, pictureProblems, tellWithoutPicture } from '../slide-pictures.ts'
@@ -43,16 +43,15 @@ export function NewImage(): JSX.Element {
       shownKey.current = null
     }
   }, [slideKey])
-  const briefFor = (choice: ImageStyleChoice) =>
-    imageBrief({ ...slide }, props.slideIndex, props.brand.brand ?? '', choice)
-  const idea = slide.imagePrompt || briefFor(style)
+  const place = [{ ...slide }, props.slideIndex, props.brand.brand ?? ''] as const
+  const idea = imageIdea(...place, style)
   /** An emptied field stays empty for whoever begins an idea of their own. */
   const [isWriting, setWriting] = useState(false)
 
   const choose = (choice: ImageStyleChoice) => {
     setStyle(choice)
     commands.seal()
-    commands.updateSlide({ imagePrompt: briefFor(choice) })
+    commands.updateSlide({ imagePrompt: imageBrief(...place, choice) })
   }
   const make = async () => {
     try {
