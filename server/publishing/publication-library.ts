@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { AppError } from '../../src/models/core/app-error.ts'
-import type { JsonRecord } from '../../src/models/core/json.ts'
+import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import {
@@ -35,6 +35,12 @@ interface LibraryOptions extends FactSources {
 }
 
 const notFound = (code?: string) => new AppError('Veröffentlichung nicht gefunden.', { status: 404, code })
+
+/** A film is drawn from hundreds of pictures. Named in the list, they would make it thirty times as long. */
+const shownFilm = ({ videoProject: film }: PublicPublication) =>
+  film && {
+    videoProject: { ...film, files: undefined, plan: { ...recordOf(film.plan), overlay: undefined } },
+  }
 
 /** The list of publications, which pages ask for every few seconds, and its trash. */
 export function createPublicationLibrary({
@@ -76,7 +82,7 @@ export function createPublicationLibrary({
     const facts = factsNow()
     const publications = withShorts(all, works)
       .filter((publication) => belongsToWorkspace(publication, workspaceId))
-      .map((publication) => ({ ...publication, ...facts.get(publication.id) }))
+      .map((publication) => ({ ...publication, ...facts.get(publication.id), ...shownFilm(publication) }))
     return { text: JSON.stringify({ publications }), publicationRevision }
   }
 

@@ -2,8 +2,10 @@ import { rename, rm } from 'node:fs/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { withFiles } from '../../src/clients/with-files.ts'
 import { listOf } from '../../src/models/core/json.ts'
+import { exportPlan, publicationProject, totalFrames } from '../../src/models/video/export-plan.ts'
 import { projectFromSlides } from '../../src/models/video/project-reconcile.ts'
 import type { VideoProject } from '../../src/models/video/video-project.ts'
+import { planShots } from '../../src/models/video/video-timeline.ts'
 import { accounts, aDraft, aReviewedRequest, aSlidePicture } from '../../tests/support/publishing.ts'
 import { type RunningService, startService } from '../../tests/support/start-service.ts'
 
@@ -131,6 +133,24 @@ test('a planned reel whose film is changed says so; whoever only looks at the fi
   const shown = (await listed()).find((one: { id: string }) => one.id === fromPhone.id)
   expect(shown).toMatchObject({ status: 'ready' })
   expect(shown).not.toHaveProperty('slideshow')
+})
+
+test('the list of posts leaves out the pictures that a film is drawn from: there are hundreds', async () => {
+  const project = publicationProject(projectFromSlides(aDraft().slides))
+  const overlay = [{ file: 'o-1.png', frames: totalFrames(planShots(project), 30) }]
+  const { body: upload } = await service.request('/api/video-studio/export', {
+    body: { plan: exportPlan(project, { overlay }) },
+  })
+  const data = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0, 0, 0, 0]).toString('base64')
+  for (const name of upload.files) {
+    await service.request(`/api/video-studio/export/${upload.id}/file`, { body: { name, data } })
+  }
+  await service.request('/api/drafts', { body: aDraft({ id: 'drawn' }) })
+  const reel = { draftId: 'drawn', instagramMediaType: 'reel', videoExportId: upload.id }
+  const { id } = (await service.request('/api/publications', { body: await aReviewedRequest(reel) })).body
+  const { videoProject } = (await listed()).find((post: { id: string }) => post.id === id)
+  expect(videoProject.plan.shots).toHaveLength(project.shots.length)
+  expect(JSON.stringify(videoProject)).not.toContain('.png')
 })
 
 test('another brand sees nothing of a publication', async () => {

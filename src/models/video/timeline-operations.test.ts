@@ -1,5 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { aVideo } from '../../../tests/support/video-projects.ts'
+import { toLegacySlides } from './project-reconcile.ts'
+import { slideshowTiming, totalSlideshowDuration } from './slide-timing.ts'
 import {
   adjacentEdge,
   canSplitAt,
@@ -117,6 +119,14 @@ test('what stands on one side of the playhead is kept', () => {
 test('a film that is too long gets shorter as a whole', () => {
   const long = aVideo([{ durationMs: 30_000 }, ...Array.from({ length: 7 }, () => ({ durationMs: 60_000 }))])
   expect(lengths(shortenToLimit(long))).toEqual([12_000, ...Array(7).fill(24_000)])
+
+  // Its slides, which a phone makes its video of, last no longer.
+  const even = shortenToLimit(aVideo(Array.from({ length: 33 }, () => ({ durationMs: 8500 }))))
+  const slides = toLegacySlides(
+    even,
+    even.shots.map(() => ({})),
+  )
+  expect(totalSlideshowDuration(slideshowTiming(slides))).toBe(180)
 })
 
 test('a short video keeps its slides, and a removed last shot leaves a cut', () => {

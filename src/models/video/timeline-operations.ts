@@ -144,12 +144,16 @@ export function rippleResize(project: VideoProject, shotId: string, durationMs: 
   return length === shot.durationMs ? project : withShot(project, shotId, { durationMs: length })
 }
 
-/** Shortens all shots alike, as far as a film that grew too long needs it. */
+/**
+ * Shortens all shots alike, as far as a film that grew too long needs it. They end at half seconds, which is what slides
+ * store: rounded one by one, the video that a phone makes of them would be too long again.
+ */
 export function shortenToLimit(project: VideoProject): VideoProject {
   const share = Math.min(1, PROJECT_MAX_MS / projectDurationMs(project))
-  const shots = project.shots.map((shot) => ({
+  const ends = shotLayout(project).map(({ endMs }) => 500 * Math.floor((endMs * share) / 500))
+  const shots = project.shots.map((shot, index) => ({
     ...shot,
-    durationMs: Math.max(SHOT_MIN_MS, Math.floor(shot.durationMs * share)),
+    durationMs: Math.max(SHOT_MIN_MS, ends[index]! - (ends[index - 1] ?? 0)),
   }))
   return commit(project, { shots })
 }
