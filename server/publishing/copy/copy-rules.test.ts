@@ -4,6 +4,7 @@ import { publishCopyBasis, substantialChange } from './copy-basis.ts'
 import { keywordHashtags, mixHashtags, youtubeTagsFor } from './copy-hashtags.ts'
 import { cleanTitle, fallbackPublishCopy } from './copy-texts.ts'
 import { collectHashtagEvidence } from './hashtag-evidence.ts'
+import { applyPublishCopyEdit } from './publish-copy-rules.ts'
 import { socialCopyTask, validateSocialCopy } from './social-copy-task.ts'
 
 test.each([
@@ -182,4 +183,10 @@ test.each([
   const answer = { instagram: platform('daheim'), tiktok: { ...platform('unterwegs'), ...change } }
   expect(() => validateSocialCopy(answer)).toThrow(refusal)
   expect(socialCopyTask.describe({})).toMatch(told)
+})
+
+test('one description for TikTok and Instagram stays whole, also where Instagram takes less', () => {
+  const text = 'Wer morgens in Ruhe Tee trinkt, hat mehr vom Tag. '.repeat(60)
+  const typed = { tiktok: text, instagram: text }
+  expect(applyPublishCopyEdit(null, typed, { language: 'de', fingerprint: '' })).toMatchObject(typed)
 })
