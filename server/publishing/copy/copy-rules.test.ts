@@ -4,7 +4,8 @@ import { publishCopyBasis, substantialChange } from './copy-basis.ts'
 import { keywordHashtags, mixHashtags, youtubeTagsFor } from './copy-hashtags.ts'
 import { cleanTitle, fallbackPublishCopy } from './copy-texts.ts'
 import { collectHashtagEvidence } from './hashtag-evidence.ts'
-import { validateSocialCopy } from './social-copy-task.ts'
+import { applyPublishCopyEdit } from './publish-copy-rules.ts'
+import { socialCopyTask, validateSocialCopy } from './social-copy-task.ts'
 
 test.each([
   ['Top 5 tips 2024 #fyp viral', 'Top 5 tips'],
@@ -163,4 +164,29 @@ test('only hashtags that were seen doing well, or that fit the draft, may be use
   const answer = { instagram: platform('daheim'), tiktok: platform('unterwegs') }
   expect(validateSocialCopy(answer, allowlist).captions.tiktok).toMatch(/\n\n#suppe #kürbis$/)
   expect(() => validateSocialCopy(answer, ['#suppe', '#brot'])).toThrow('Evidenz-Pool')
+})
+
+test.each([
+  [
+    'a long compound',
+    { hashtags: ['#Essen', '#Nahrungsmittelunverträglichkeit'] },
+    /Ungültige Hashtags/,
+    /2 to 30 letters/,
+  ],
+  ['a year', { title: 'Gute Vorsätze für 2027' }, /TikTok-Titel/, /number from 2000 to 2099/],
+])('an AI whose texts are refused for %s was told so beforehand', (_case, change, refusal, told) => {
+  const platform = (place: string) => ({
+    title: 'Gute Vorsätze fürs Jahr',
+    description: `Diese Vorsätze halten länger als bis Februar, weil sie klein genug sind (${place}).`,
+    hashtags: ['#Essen', '#Vorsätze'],
+  })
+  const answer = { instagram: platform('daheim'), tiktok: { ...platform('unterwegs'), ...change } }
+  expect(() => validateSocialCopy(answer)).toThrow(refusal)
+  expect(socialCopyTask.describe({})).toMatch(told)
+})
+
+test('one description for TikTok and Instagram stays whole, also where Instagram takes less', () => {
+  const text = 'Wer morgens in Ruhe Tee trinkt, hat mehr vom Tag. '.repeat(60)
+  const typed = { tiktok: text, instagram: text }
+  expect(applyPublishCopyEdit(null, typed, { language: 'de', fingerprint: '' })).toMatchObject(typed)
 })

@@ -12,7 +12,8 @@ import { type CopyTexts, cleanTitle } from './copy-texts.ts'
 export const PUBLISH_COPY_FIELDS = ['title', 'instagram', 'tiktok', 'hashtags'] as const
 export type CopyField = (typeof PUBLISH_COPY_FIELDS)[number]
 
-const TEXT_LIMITS = { title: 150, ...CAPTION_LIMITS }
+/** One description may serve both channels: where it is too long for Instagram, its owner shortens it. */
+const TEXT_LIMITS = { title: 150, instagram: CAPTION_LIMITS.tiktok, tiktok: CAPTION_LIMITS.tiktok }
 
 /** A draft's post texts, ready whenever it is published. What a person typed is marked and stays. */
 export type PublishCopy = CopyTexts & {

@@ -72,7 +72,7 @@ function socialCopyPrompt(request: AiRequest): string {
     contentHashtagInstruction(language),
     `Write original social captions in ${contentLanguageName(language)} for these finished slides. Dates and numbers follow ${contentLanguageLocale(language)}.`,
     'Return JSON: {"copy":{"instagram":{"title":"","description":"","hashtags":["#tag"]},"tiktok":{"title":"","description":"","hashtags":["#tag"]},"rationale":""}}.',
-    'Each title has 15 to 70 characters, without hashtags, line breaks, a date or the word viral. Each description has 60 to 300 characters and gives useful context, not a transcript. Each hashtag list has 2 to 5 distinct relevant tags that start with "#" and hold letters, numbers and underscores only. No hashtags inside title or description. Instagram and TikTok differ naturally. The rationale is one short editorial sentence.',
+    'Each title has 15 to 70 characters, without hashtags, line breaks, a date, any number from 2000 to 2099 or the word viral. Each description has 60 to 300 characters and gives useful context, not a transcript. Each hashtag list has 2 to 5 distinct relevant tags that start with "#" and hold 2 to 30 letters, numbers and underscores only. No hashtags inside title or description. Instagram and TikTok differ naturally. The rationale is one short editorial sentence.',
     // Whoever has written quite another slideshow over an old one keeps its name.
     'The topic is what was once asked for: where the slides are about something else, write about the slides alone.',
     'Use only the supplied content and verified brand facts: no bait, no invented claims, no promises of trends.',
