@@ -86,8 +86,6 @@ interface DraftRequest {
 }
 
 const PROMPTED_HOOKS = 20
-/** So many characters an AI is told about what a brand's topics are for. */
-const MOST_CONTEXT = 1000
 const ENDED = ['blocked', 'cancelled', 'failed']
 const STOPPED = [...ENDED, 'needsReview']
 
@@ -302,15 +300,12 @@ export function createAutomationGenerator(options: GeneratorOptions) {
       const successes = seeds.length
         ? ` Posts that did well were about: ${JSON.stringify(seeds)}. Take up what people like about them, in words of your own.`
         : ''
-      const about = `${theme}.${successes} Avoid these topics: `
-      const known = avoid.slice(-25)
-      // The newest ones are the likeliest to come again.
-      while (known.length > 1 && (about + known.join(' | ')).length > MOST_CONTEXT) known.shift()
       const answer = await generate({
         task: 'content-ideas',
         workspaceId: automation.workspaceId,
         brand: clipText(workspace.brand || name, 100),
-        benefit: clipText(about + known.join(' | '), MOST_CONTEXT),
+        benefit: clipText(`${theme}.${successes}`, 1000),
+        avoid,
         language,
         ideaCount: 6,
       })

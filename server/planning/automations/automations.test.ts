@@ -399,7 +399,7 @@ test.each([
   expect(body).toMatchObject({ topicsLeft: list.length })
 })
 
-test('after many months an AI still hears what the newest posts were about', async () => {
+test('after many months an AI still finds something new', async () => {
   const topics = [...'abcdefghijklmnopqrstuvwxyz'].map((letter) => `Über ${letter.repeat(60)}`)
   saveAutomation({
     topics: { mode: 'ai', list: [], theme: 'Psalmen' },
@@ -415,10 +415,12 @@ test('after many months an AI still hears what the newest posts were about', asy
       ...failed,
     })
   }
-  generate.mockImplementation(async ({ benefit }: { benefit: string }) => ({
-    ideas: [topics.at(-1) ?? '', 'Trost für lange Nächte']
-      .filter((title) => !benefit.includes(title))
-      .slice(0, 1)
+  // It always likes the same best, some of them in other words.
+  const favourites = [...topics, ...topics.slice(0, 6).map((topic) => `${topic}!`), 'Trost für lange Nächte']
+  generate.mockImplementation(async ({ avoid }: { avoid: string[] }) => ({
+    ideas: favourites
+      .filter((title) => !avoid.includes(title))
+      .slice(0, 6)
       .map((title) => ({ title })),
   }))
   server.schedulePass()

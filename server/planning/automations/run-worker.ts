@@ -76,14 +76,19 @@ export function createRunWorker({ runs, records, generator, workspaceFor, now }:
   async function chooseTopic(automation: Automation, workspace: Workspace): Promise<string | null> {
     const { mode } = automation.topics
     if (mode === 'list') return listedTopic(automation)
-    // The AI hears only of the last ones: after years of failures those would be nothing but old ones.
-    const used = [...stoppedTopics(automation), ...usedBy(automation)]
-    const request = { automation, workspace, avoid: used.slice(-AVOIDED) }
+    const stopped = stoppedTopics(automation)
+    const recent = usedBy(automation, RECENT_TOPICS)
+    const used = [...stopped, ...usedBy(automation)]
+    const avoid = [...stopped.slice(-AVOIDED), ...recent]
     const seeds = mode === 'research' ? generator.seeds(automation, workspace) : []
-    const topic = seeds.length > 0 ? pickTopic(await generator.ideas({ ...request, seeds }), used) : null
-    if (topic) return topic
-    const ideas = await generator.ideas(request)
-    return pickTopic(ideas, used) ?? pickTopic(ideas, usedBy(automation, RECENT_TOPICS))
+    for (const given of [seeds, [], []]) {
+      const ideas = await generator.ideas({ automation, workspace, avoid, seeds: given })
+      const topic = pickTopic(ideas, used) ?? (given.length > 0 ? null : pickTopic(ideas, recent))
+      if (topic) return topic
+      // An AI has its favourites: what it isn't told of comes again, and would be refused each time.
+      avoid.push(...ideas)
+    }
+    return null
   }
 
   function finish(id: string, { draftId, hook, photos = [], notice }: FinishedDraft): AutomationRun | null {
