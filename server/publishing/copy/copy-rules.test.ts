@@ -145,6 +145,12 @@ test.each([
   expect(hasEngagementBait(text)).toBe(isBait)
 })
 
+test('texts of an AI that are refused are told as the fault of the AI, which hears the reason', () => {
+  const cause = expect.objectContaining({ message: expect.stringContaining('2–5') })
+  const failure = expect.objectContaining({ message: expect.stringMatching(/^Die KI hat/), cause })
+  expect(() => socialCopyTask.validate?.({ copy: {} }, {})).toThrow(failure)
+})
+
 test('an AI hears which harmless words its texts are refused for', () => {
   const told = socialCopyTask.describe({})
   for (const words of ['#1', 'download now', 'share', 'teile', 'garantiert']) expect(told).toContain(`"${words}"`)

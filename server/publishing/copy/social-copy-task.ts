@@ -54,7 +54,12 @@ export const socialCopyTask: DescribedAiTask = {
   },
   validate(answer, request) {
     const { copy } = recordOf(answer)
-    return { ...validateSocialCopy(copy ?? answer, observedTags(request)) }
+    try {
+      return { ...validateSocialCopy(copy ?? answer, observedTags(request)) }
+    } catch (cause) {
+      // Whoever reads what is wrong with it would look for that in their own texts. The AI still hears it.
+      throw new AppError('Die KI hat unvollständige Beitragstexte geliefert.', { cause })
+    }
   },
 }
 
