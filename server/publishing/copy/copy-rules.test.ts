@@ -153,7 +153,8 @@ test('texts of an AI that are refused are told as the fault of the AI, which hea
 
 test('an AI hears which harmless words its texts are refused for', () => {
   const told = socialCopyTask.describe({})
-  for (const words of ['#1', 'download now', 'share', 'teile', 'garantiert']) expect(told).toContain(`"${words}"`)
+  for (const words of ['#1', 'download now', 'share', 'teile', 'garantiert'])
+    expect(told).toContain(`"${words}"`)
 })
 
 test('a short subject of a short brand still makes a title that TikTok takes', () => {
