@@ -63,7 +63,7 @@ function referencePrompt({ imageCount = 0, sourcePositions }: AiRequest): string
     "Preserve each slide's observed meaning, scene role, medium, technique, texture, edge treatment, lighting, contrast, detail level and composition. " +
     'imageStyle.palette is a list of observed colour descriptors: six-digit hex only when exact sampling is reliable, otherwise concise observed names such as "warm ivory". ' +
     'Never invent a fallback medium, palette, scene or text. ' +
-    'Text-only or flat-field slides still need an explicit observed style description. ' +
+    'Text-only or flat-field slides still need an explicit observed style description, a subject and an imageBrief. ' +
     "Image briefs are original: keep only the abstract scene role and information hierarchy, and never copy the creator's imagery, wording, logos or identity. " +
     `Return complete content and visual objects for every slide, with no additional fields. ${decorationRules}`
   )

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
+import { hasEngagementBait } from '../../../src/models/publishing/post-text-rules.ts'
 import { publishCopyBasis, substantialChange } from './copy-basis.ts'
 import { keywordHashtags, mixHashtags, youtubeTagsFor } from './copy-hashtags.ts'
 import { cleanTitle, fallbackPublishCopy } from './copy-texts.ts'
@@ -126,6 +127,34 @@ test('a ranking keeps its places, and slides that only count say nothing', () =>
     draft('Ranking', 'Ranking', '#2: Gemini #stars', '#10', '1.', '#1 Leo'),
   )
   expect(tiktok).toBe('Ranking. 2: Gemini. 1 Leo.')
+})
+
+test('a last slide that says "Download now" holds up no post', () => {
+  const { tiktok } = fallbackPublishCopy(draft('Birds', 'Birds', 'Wrens sing first', 'Download now'))
+  expect(tiktok).toBe('Birds. Wrens sing first.')
+})
+
+test.each([
+  ['Schneide den Laib in zwei Teile, für vollen Käsegenuss', false],
+  ['Teile den Tag in Blöcke: kein Wunder, dass es klappt', false],
+  ['We shared our first harvest, and what a blessing it was', false],
+  ['Teile dieses Wunder, und Gottes Segen ist mit dir', true],
+  ['Teile diesen Segen', true],
+  ['Share this blessing', true],
+])('"%s" begs for reach: %s', (text, isBait) => {
+  expect(hasEngagementBait(text)).toBe(isBait)
+})
+
+test('texts of an AI that are refused are told as the fault of the AI, which hears the reason', () => {
+  const cause = expect.objectContaining({ message: expect.stringContaining('2–5') })
+  const failure = expect.objectContaining({ message: expect.stringMatching(/^Die KI hat/), cause })
+  expect(() => socialCopyTask.validate?.({ copy: {} }, {})).toThrow(failure)
+})
+
+test('an AI hears which harmless words its texts are refused for', () => {
+  const told = socialCopyTask.describe({})
+  for (const words of ['#1', 'download now', 'share', 'teile', 'garantiert'])
+    expect(told).toContain(`"${words}"`)
 })
 
 test('a short subject of a short brand still makes a title that TikTok takes', () => {

@@ -2,6 +2,7 @@ import { HASHTAG, HASHTAG_LETTER } from '../../../src/models/core/hashtags.ts'
 import { oneLine } from '../../../src/models/core/text.ts'
 import { draftTopic } from '../../../src/models/drafts/draft-presentation.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
+import { hasEngagementBait } from '../../../src/models/publishing/post-text-rules.ts'
 import { TITLE_MAX_LENGTH, TITLE_MIN_LENGTH } from '../../../src/models/publishing/publication-copy.ts'
 import { plainText } from '../../../src/models/slide/text-spans.ts'
 import { clipWords } from './clip-words.ts'
@@ -74,8 +75,8 @@ export function fallbackPublishCopy(draft: Pick<Draft, 'title' | 'brand' | 'slid
   const hook = first?.title || first?.body || topic
   const points = others
     .map(({ title, body }) => sentence(title && body ? joined(title, body) : title || body))
-    // Of a slide that only counts, nothing is left to say.
-    .filter((point) => /\p{L}/u.test(point))
+    // Of a slide that only counts, nothing is left to say. What no post may say would hold it up.
+    .filter((point) => /\p{L}/u.test(point) && !hasEngagementBait(point))
 
   let title = cleanTitle(hook)
   // Without a title of some length, no automation could post it.

@@ -11,7 +11,7 @@ import {
   normalizeContentLanguage,
 } from '../../../src/models/language/content-language.ts'
 import { SLIDESHOW_CHANNELS } from '../../../src/models/publishing/channel-capabilities.ts'
-import { hasEngagementBait } from '../../../src/models/publishing/post-text-rules.ts'
+import { BAIT_FOR_PROMPTS, hasEngagementBait } from '../../../src/models/publishing/post-text-rules.ts'
 import { validateHashtags } from './hashtag-evidence.ts'
 import { type PublicationTexts, validateMetadata } from './social-copy.ts'
 
@@ -54,7 +54,12 @@ export const socialCopyTask: DescribedAiTask = {
   },
   validate(answer, request) {
     const { copy } = recordOf(answer)
-    return { ...validateSocialCopy(copy ?? answer, observedTags(request)) }
+    try {
+      return { ...validateSocialCopy(copy ?? answer, observedTags(request)) }
+    } catch (cause) {
+      // Whoever reads what is wrong with it would look for that in their own texts. The AI still hears it.
+      throw new AppError('Die KI hat unvollständige Beitragstexte geliefert.', { cause })
+    }
   },
 }
 
@@ -73,6 +78,7 @@ function socialCopyPrompt(request: AiRequest): string {
     `Write original social captions in ${contentLanguageName(language)} for these finished slides. Dates and numbers follow ${contentLanguageLocale(language)}.`,
     'Return JSON: {"copy":{"instagram":{"title":"","description":"","hashtags":["#tag"]},"tiktok":{"title":"","description":"","hashtags":["#tag"]},"rationale":""}}.',
     'Each title has 15 to 70 characters, without hashtags, line breaks, a date, any number from 2000 to 2099 or the word viral. Each description has 60 to 300 characters and gives useful context, not a transcript. Each hashtag list has 2 to 5 distinct relevant tags that start with "#" and hold 2 to 30 letters, numbers and underscores only. No hashtags inside title or description. Instagram and TikTok differ naturally. The rationale is one short editorial sentence.',
+    `Titles and descriptions never hold the sign "#", not even in "#1". ${BAIT_FOR_PROMPTS}`,
     // Whoever has written quite another slideshow over an old one keeps its name.
     'The topic is what was once asked for: where the slides are about something else, write about the slides alone.',
     'Use only the supplied content and verified brand facts: no bait, no invented claims, no promises of trends.',

@@ -37,6 +37,14 @@ test('a cast that is told person by person is drawn in words', () => {
   expect(validate({ ...plan, characters })).toMatchObject({ characters: 'Mia, red scarf, grey hair, a dog' })
 })
 
+test('a page of notes needs no description of an image', () => {
+  const bare = { ...slide, imagePrompt: '' }
+  const notes = { slideCount: 2, creatorOptions: { style: 'notes' } }
+  expect(creatorPlanTask.validate?.({ ...plan, slides: [bare, bare] }, notes)).toMatchObject({
+    slides: [bare, bare],
+  })
+})
+
 const refused = [
   { why: 'a slide is missing', answer: { ...plan, slides: [slide] }, says: 'Slide-Anzahl' },
   {

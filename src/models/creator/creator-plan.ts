@@ -13,6 +13,7 @@ import { GENERATED_TEXT_BUDGET, textBudgetInstruction } from '../slide/text-budg
 import { creatorArtPrompt } from './art-direction.ts'
 import { DEFAULT_CREATOR_FORMAT } from './create-form.ts'
 import { creatorFormatValues } from './creator-formats.ts'
+import { creatorStyleHasNoImages, normalizeCreatorOptions } from './creator-looks.ts'
 import { carouselLexiconPrompt } from './editorial-lexicon.ts'
 import { GENERATED_ICON_NAMES } from './icon-layers.ts'
 import { hookStylePrompt } from './series.ts'
@@ -56,9 +57,10 @@ export interface CreatorPlan extends JsonRecord {
 export const creatorPlanTask: DescribedAiTask = {
   describe: creatorPlanPrompt,
   schema: ({ slideCount }) => creatorPlanSchema(slideCount),
-  validate(answer, { slideCount = 6 }) {
+  validate(answer, { slideCount = 6, creatorOptions }) {
+    const { style } = normalizeCreatorOptions(creatorOptions)
     try {
-      return validateCreatorPlan(answer, slideCount)
+      return validateCreatorPlan(answer, slideCount, !creatorStyleHasNoImages(style))
     } catch (cause) {
       const message = 'Die KI-Antwort enthielt noch keinen vollständigen Entwurf. Setze die Erstellung fort.'
       throw new AppError(message, { cause, details: { recovery: 'retry' } })
@@ -99,6 +101,7 @@ function creatorPlanPrompt(input: AiRequest): string {
     'Advance the subject early. Later slides add a concrete beat, example, distinction, scene or thought. Let the chosen direction set the rhythm; a reflective or narrative deck need not become a how-to. End naturally; no mandatory takeaway or CTA. One idea must be understandable without audio.',
     'No bait, invented facts, fake urgency, virality claims, metrics, testimonials, fear, pressure or unsupported product claims.',
     'Return visualDirection as an object with exactly three non-empty string keys: palette, light, composition. These describe compatible colors, lighting and composition. Per-slide scenes, subjects, light and distance may vary meaningfully while the whole still feels related.',
+    'Each of the three has at most 150 letters, and the description under the key characters at most 600.',
     'Each slide needs title, body, role (hook/context/tension/insight/example/action/payoff/close), visual with motif (everyday-person, landscape, animal, devotional-object, sacred-space, artwork or object-detail), shot (wide, medium, close or detail), textPosition (center, upper or lower), and an original portrait imagePrompt with no text/logo/interface.',
     'Follow the user-selected style, mood, people choice, character description and scene request; do not infer demographic or aesthetic defaults that were not requested. Keep recurring identities consistent and use topic-relevant non-human motifs when people are not selected.',
     "textPosition center lets the chosen format place the text (cover in the upper third, list items top-aligned, closing slide lower middle, always inside the platforms' safe area); use upper or lower only when the scene's important subject would otherwise be covered.",
@@ -152,7 +155,7 @@ function creatorPlanSchema(slideCount: unknown): JsonRecord {
   })
 }
 
-function validateCreatorPlan(answer: unknown, slideCount: number): CreatorPlan {
+function validateCreatorPlan(answer: unknown, slideCount: number, hasImages: boolean): CreatorPlan {
   const plan = recordOf(answer)
   if (!Array.isArray(plan.slides) || plan.slides.length !== slideCount) {
     throw new AppError('Der Creator-Plan enthält nicht die angeforderte Slide-Anzahl.')
@@ -169,7 +172,7 @@ function validateCreatorPlan(answer: unknown, slideCount: number): CreatorPlan {
   return {
     characters: shortText(inWords(plan.characters), 800),
     visualDirection,
-    slides: plan.slides.map(validateSlide),
+    slides: plan.slides.map((slide, index) => validateSlide(slide, index, hasImages)),
     musicMood: shortText(plan.musicMood, 120) || null,
   }
 }
@@ -180,12 +183,13 @@ function inWords(value: unknown): string {
   return Object.values(value).map(inWords).filter(Boolean).join(', ')
 }
 
-function validateSlide(value: unknown, index: number): CreatorPlanSlide {
+function validateSlide(value: unknown, index: number, hasImages: boolean): CreatorPlanSlide {
   const slide = recordOf(value)
   const title = shortText(slide.title, 150)
   const imagePrompt = shortText(slide.imagePrompt, 3000)
   const role = roles.find((known) => known === slide.role)
-  if (!title || !imagePrompt || !role || typeof slide.body !== 'string') {
+  // Told that there are no images, many models describe none.
+  if (!title || (hasImages && !imagePrompt) || !role || typeof slide.body !== 'string') {
     throw new AppError(`Creator-Plan Slide ${index + 1} ist ungültig.`)
   }
   const visual = recordOf(slide.visual)
