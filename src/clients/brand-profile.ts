@@ -17,6 +17,7 @@ export const REVIEW_KEYS = Object.freeze([
 export type ReviewKey = (typeof REVIEW_KEYS)[number]
 
 export const MAX_TOPICS = 8
+const MAX_TOPIC_LENGTH = 60
 const MAX_COLORS = 4
 
 /** One proposal from the brand's website that the user can take, change or leave. */
@@ -42,6 +43,14 @@ export interface WebsiteAnalysis extends JsonRecord {
 export function listValue(value: unknown): string[] {
   const items = Array.isArray(value) ? value : String(value ?? '').split(/[\n,]/)
   return [...new Set(items.map(oneLine).filter(Boolean))]
+}
+
+/** German; empty when the service keeps them all. It would leave out the last ones, and the ends of long ones. */
+export function topicsProblem(value: unknown): string {
+  const topics = listValue(value)
+  if (topics.length > MAX_TOPICS) return 'Streiche welche: Höchstens 8 passen.'
+  const isLong = topics.some(({ length }) => length > MAX_TOPIC_LENGTH)
+  return isLong ? 'Kürze lange Themen auf 60 Zeichen.' : ''
 }
 
 function isListKey(key: ReviewKey): boolean {
@@ -106,7 +115,7 @@ function patchFor(key: ReviewKey, value: unknown): JsonRecord {
     case 'topics':
       return {
         topics: listValue(value)
-          .map((topic) => topic.slice(0, 60))
+          .map((topic) => topic.slice(0, MAX_TOPIC_LENGTH))
           .slice(0, MAX_TOPICS),
       }
     case 'language': {

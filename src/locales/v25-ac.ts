@@ -81,6 +81,7 @@ export default {
   // What still blocks starting the automation
   'Wähle mindestens ein Thema': 'Add at least one topic',
   'Streiche welche: Höchstens 8 passen.': 'Remove some: 8 at most.',
+  'Kürze lange Themen auf 60 Zeichen.': 'Shorten long topics to 60 characters.',
   'Streiche alte Themen: Höchstens 60 passen': 'Remove old topics: 60 at most',
   'Kürze lange Themen auf 160 Zeichen': 'Shorten long topics to 160 characters',
   'Beschreib kurz, worum es gehen soll': 'Briefly describe what it should be about',

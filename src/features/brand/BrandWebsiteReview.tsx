@@ -5,10 +5,10 @@ import {
   changeCount,
   initialLogo,
   listValue,
-  MAX_TOPICS,
   type ReviewKey,
   type ReviewRow,
   reviewFields,
+  topicsProblem,
   type WebsiteAnalysis,
 } from '../../clients/brand-profile.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
@@ -72,9 +72,8 @@ export function BrandWebsiteReview({
   const [saving, setSaving] = useState(false)
   const [error, setError] = useState('')
   const patch = applyReview(current, rows, values, logos.length > 0 ? logo : undefined)
-  const hasTooManyTopics =
-    rows.some(({ key, include }) => key === 'topics' && include) &&
-    listValue(values.topics).length > MAX_TOPICS
+  const hasWrongTopics =
+    rows.some(({ key, include }) => key === 'topics' && include) && topicsProblem(values.topics) !== ''
   const name = String(values.name ?? current.brand ?? current.name ?? '')
 
   const include = (key: ReviewKey, isIncluded: boolean) =>
@@ -119,7 +118,7 @@ export function BrandWebsiteReview({
             look="primary"
             icon={Check}
             busy={saving}
-            disabled={changeCount(patch) === 0 || hasTooManyTopics}
+            disabled={changeCount(patch) === 0 || hasWrongTopics}
             onClick={() => void save()}
           >
             {t('Speichern')}
@@ -245,12 +244,7 @@ function RowEditor({
       return <TextArea {...shared} rows={4} maxLength={1000} />
     case 'topics':
       return (
-        <TextArea
-          {...shared}
-          rows={4}
-          hint={t('Ein Thema pro Zeile.')}
-          error={listValue(value).length > MAX_TOPICS ? t('Streiche welche: Höchstens 8 passen.') : undefined}
-        />
+        <TextArea {...shared} rows={4} hint={t('Ein Thema pro Zeile.')} error={t(topicsProblem(value))} />
       )
     case 'colors':
       return <BrandColorSwatches value={value} onChange={onChange} />

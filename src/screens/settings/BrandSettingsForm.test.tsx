@@ -55,3 +55,14 @@ test('what a phone saves in a field that is being written joins what is typed th
   await expect.element(page.getByRole('button', { name: 'Speichern' })).toBeEnabled()
   await expect.element(field).toHaveValue('Eis\nTee\nTorte\nWein')
 })
+
+test('a topic that is too long to be kept whole is not saved in part', async () => {
+  const brand = { brand: 'Loma', language: 'de', brandLanguage: 'de', contentLanguage: 'auto' } as const
+  const saved = vi.fn(async () => {})
+  await render(<BrandSettingsForm brand={brand} onSave={saved} />)
+  const field = page.getByRole('textbox', { name: 'Themen' })
+  await field.fill('Vereinbarkeit von Familie und Beruf für alleinerziehende Mütter')
+  await page.getByRole('button', { name: 'Speichern' }).click()
+  await expect.element(field).toHaveAccessibleDescription('Kürze lange Themen auf 60 Zeichen.')
+  expect(saved).not.toHaveBeenCalled()
+})

@@ -1,7 +1,7 @@
 import './BrandSettingsForm.css'
 import { CircleCheck } from 'lucide'
 import { type FormEvent, type JSX, useEffect, useState } from 'react'
-import { brandSubLabel, listValue, MAX_TOPICS } from '../../clients/brand-profile.ts'
+import { brandSubLabel, listValue, topicsProblem } from '../../clients/brand-profile.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { getActiveWorkspace, scopedStorage } from '../../clients/workspace-scope.ts'
 import { BrandColorSwatches } from '../../features/brand/BrandColorSwatches.tsx'
@@ -124,13 +124,12 @@ export function BrandSettingsForm({
   if (Object.entries(edits).some(([name, value]) => isStored(name as keyof BrandFields, value)))
     drop(isStored)
 
-  // The service would leave out the last ones.
-  const hasTooManyTopics = listValue(fields.topics).length > MAX_TOPICS
+  const topicsError = topicsProblem(fields.topics)
   const save = async (event: FormEvent) => {
     event.preventDefault()
     if (saving || !isChanged) return
     setAsksForName(!fields.brand.trim())
-    if (!fields.brand.trim() || hasTooManyTopics) return
+    if (!fields.brand.trim() || topicsError) return
     setSaving(true)
     setError('')
     setSaved(false)
@@ -220,7 +219,7 @@ export function BrandSettingsForm({
       <TextArea
         label={t('Themen')}
         placeholder={t('Ein Thema pro Zeile, zum Beispiel: Morgenroutine')}
-        error={hasTooManyTopics ? t('Streiche welche: Höchstens 8 passen.') : undefined}
+        error={t(topicsError)}
         value={fields.topics}
         onChange={(topics) => edit({ topics })}
       />
