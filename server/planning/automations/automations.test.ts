@@ -12,6 +12,7 @@ import type { PostingRhythm } from '../../../src/models/planning/posting-rhythm.
 import type { StoredPublication } from '../../../src/models/publishing/publication-record.ts'
 import type { Slide } from '../../../src/models/slide/slide-types.ts'
 import type { Workspace } from '../../../src/models/workspace/workspaces.ts'
+import { ChatGPTError } from '../../ai/chatgpt/chatgpt-errors.ts'
 import { type CoreStore, openDocumentStore } from '../../core/document-store.ts'
 import { KeychainError } from '../../core/secure-credentials.ts'
 import { tombstoneOf } from '../../publishing/publication-store.ts'
@@ -521,6 +522,7 @@ test.each([
 test.each([
   { code: 'network', failure: new TypeError('fetch failed', { cause: { code: 'ECONNREFUSED' } }) },
   { code: 'provider-busy', failure: Object.assign(new AppError('Überlastet.'), { providerStatus: 529 }) },
+  { code: 'CHATGPT_FAILED', failure: new ChatGPTError('CHATGPT_FAILED') },
 ])('what passes ($code) is tried again three times, a refusal is not', async ({ code, failure }) => {
   saveAutomation({ schedule: { times: ['09:00'] } })
   server.schedulePass()
