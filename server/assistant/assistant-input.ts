@@ -58,24 +58,34 @@ export function agentInput(request: JsonRecord): AssistantRequest {
   }
 }
 
+/** A slide with the beginning of its text, and whether there is more of it. */
+function begun(slide: JsonRecord, length: number): JsonRecord {
+  const body = clip(slide.body, length)
+  return { ...slide, body, ...(body.length < textForm(slide.body).trim().length && { goesOn: true }) }
+}
+
 /** The context as JSON. What doesn't fit loses long slide texts, late templates and late topics first. */
 export function compactContext(context: JsonRecord = {}): string {
   const whole = JSON.stringify(context)
   if (whole.length <= MAX_CONTEXT) return whole
-  const { draft: open, ...short } = context
+  const { draft: open, storyboard: plan, ...short } = context
   if (Array.isArray(short.templates)) short.templates = short.templates.slice(0, 16)
-  const draft = recordOf(open)
-  const slides = recordsOf(draft.slides).map((slide) => {
-    const body = clip(slide.body, 220)
-    return { ...slide, body, ...(body.length < textForm(slide.body).trim().length && { goesOn: true }) }
-  })
+  const cards = [...recordsOf(recordOf(plan).slides)]
+  const slides = recordsOf(recordOf(open).slides).map((slide) => begun(slide, 220))
   // At the end: where that is still too much, the last slides are missing, and no brand or automation.
-  if (open) short.draft = { ...draft, slides }
+  if (plan) short.storyboard = { ...recordOf(plan), slides: cards }
+  if (open) short.draft = { ...recordOf(open), slides }
   if (short.automations !== undefined) {
     short.automations = withShownTopics(
       recordsOf(short.automations),
       (automations) => JSON.stringify({ ...short, automations }).length <= MAX_CONTEXT,
     )
   }
+  // Before one is missing, the last ones say less.
+  const isTooLong = () => JSON.stringify(short).length > MAX_CONTEXT
+  for (let at = cards.length - 1; at >= 0 && isTooLong(); at--) {
+    cards[at] = { ...cards[at], imageIdea: clip(cards[at]?.imageIdea, 100) }
+  }
+  for (let at = slides.length - 1; at >= 0 && isTooLong(); at--) slides[at] = begun(slides[at]!, 40)
   return JSON.stringify(short).slice(0, MAX_CONTEXT)
 }

@@ -246,8 +246,8 @@ test('two windows keep what each has written, and only what a person sees is app
 
 test('the newest open plan of the brand is offered again for a week, and later to whoever plans the same', async () => {
   const { storyboards, plan, clock } = setUp()
-  // It was begun with another idea.
-  const older = await plan('main', { asked: ['Tee', 3] })
+  // It was begun with another idea, longer than a brief.
+  const older = await plan('main', { asked: ['Tee', 3], idea: `Tee ${'und Kekse '.repeat(40)}` })
   const newer = await plan()
   await plan('acme')
   expect(storyboards.latest('main')).toMatchObject({ id: newer.id })

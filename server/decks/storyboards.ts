@@ -5,7 +5,7 @@ import { deepEqual } from '../../src/models/core/deep-values.ts'
 import { type JsonRecord, listOf, recordsOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { DRAWING_CUT_OFF } from '../../src/models/creation/creation-job.ts'
-import { wholeIdea } from '../../src/models/creator/same-idea.ts'
+import { isSameIdea, wholeIdea } from '../../src/models/creator/same-idea.ts'
 import { normalizeContentLanguage } from '../../src/models/language/content-language.ts'
 import type { SimilaritySummary, TextVariant } from '../../src/models/remix/remix-text.ts'
 import { budgetSlideText, countWords, faithfulTextBudget } from '../../src/models/slide/text-budget.ts'
@@ -262,7 +262,7 @@ export function createStoryboards({
       )
       if (!found || isOffered(found)) return found
       // It may have been asked for with another idea. A step back, this one finds it again.
-      return save(found, { options: { ...found.options, asked: choices?.asked } })
+      return save(found, { options: { ...found.options, idea: choices?.idea, asked: choices?.asked } })
     },
 
     followBrand({ id, ...before }, saved) {
@@ -414,7 +414,9 @@ function joinEdits({ slides }: Storyboard, edited: unknown[], base: unknown[]): 
 function aboutTopic(options: JsonRecord | null, topic: unknown): JsonRecord {
   const { asked } = options ?? {}
   if (!Array.isArray(asked)) return { ...options }
-  return { ...options, asked: [normalizeBrief({ topic }, 'create').topic, ...asked.slice(1)] }
+  const { topic: about } = normalizeBrief({ topic }, 'create')
+  const idea = isSameIdea(options?.idea, about) ? options?.idea : undefined
+  return { ...options, idea, asked: [about, ...asked.slice(1)] }
 }
 
 const workTime = ({ workedAt, updatedAt }: Storyboard) => workedAt ?? updatedAt

@@ -190,10 +190,16 @@ export function imageBrief(
 /** By these words, a picture is drawn after its original. Only the creation of a version sends that along. */
 export const ATTACHED_ORIGINAL = 'attached reference image'
 
+/** What its person wished for in such an idea: a subject of its own, or words for its look. */
+const WISHES = /(?<=subject or composition: ).+|(?<= )User visual direction .+/s
+
 /** What a new picture for a slide is asked for with, until its person changes that. */
 export function imageIdea(slide: JsonRecord, index: number, brand: string, style?: string): string {
   const idea = textForm(slide.imagePrompt)
-  if (idea.includes(ATTACHED_ORIGINAL)) return imageBrief(slide, index, brand)
+  if (idea.includes(ATTACHED_ORIGINAL)) {
+    const [wishes] = WISHES.exec(idea) ?? []
+    return imageBrief(slide, index, brand) + (wishes ? ` Above all: ${wishes}` : '')
+  }
   return idea || imageBrief(slide, index, brand, style)
 }
 
