@@ -474,6 +474,28 @@ test('the next draft tells of something else than one that was stopped while it 
   ])
 })
 
+test('an AI that offers the subject of a stopped draft is asked for another one, unless that is stopped, too', async () => {
+  saveAutomation({ topics: { mode: 'ai', theme: 'Tee' }, schedule: { times: ['09:00', '10:00', '11:00'] } })
+  server.schedulePass()
+  const stop = (place: number) => server.cancelRun(runsOf()[place]!.id, 'main')
+  const offers = ['Tee kochen', 'Tee kochen', 'Eistee im Sommer', 'Tee kochen']
+  generate.mockImplementation(async () => {
+    if (offers.length === 1) stop(2)
+    return { ideas: [{ title: offers.shift() }] }
+  })
+  compose.mockImplementationOnce(async ({ topic }) => {
+    stop(0)
+    return { slides: [slide(topic)], hook: topic, fields: {}, engine: 'test', formatName: null }
+  })
+  for (const _run of runsOf()) await server.processPass()
+  expect(runsOf().map(({ state, topic }) => [state, topic])).toEqual([
+    ['cancelled', 'Tee kochen'],
+    ['ready', 'Eistee im Sommer'],
+    ['cancelled', undefined],
+  ])
+  expect(generate).toHaveBeenCalledTimes(4)
+})
+
 test('a subject whose draft was stopped is left to it, as long as there are others', async () => {
   saveAutomation({ images: 'ai', topics: { mode: 'list', list: ['Kaffee kochen', 'Früh aufstehen'] } })
   server.schedulePass()
