@@ -19,6 +19,7 @@ import type { ContentLanguage } from '../../src/models/language/content-language
 import { isOriginalImage } from '../../src/models/references/reference-files.ts'
 import { readyToHyphenate } from '../../src/models/slide/hyphenation.ts'
 import type { Slide } from '../../src/models/slide/slide-types.ts'
+import { plainText } from '../../src/models/slide/text-spans.ts'
 import { starterPhotos } from '../../src/models/starter/starter-pictures.ts'
 import { starterCreatorFormat, starterSlides } from '../../src/models/starter/starter-slides.ts'
 import {
@@ -108,7 +109,7 @@ export function createDeckComposer(options: DeckComposerOptions): ComposeDeck {
           ...shownPhotos(format.preview),
           ...photosNow,
         ],
-        ending: format.roles.cta?.text,
+        ending: plainText(format.roles.cta?.text),
         fields: { format: textFormat, template },
         formatName: format.name,
       }

@@ -125,7 +125,7 @@ test('after weeks of posts with long titles, an AI can still be asked for the ne
 
   // What its owner wrote for the last slide of their template is asked for, unless the automation has a closing slide.
   const format = store.get<SlideFormat>('slide-format', 'sf-1')!
-  const cta = { design: {}, titleOnly: true, text: 'Folge Teehaus' }
+  const cta = { design: {}, titleOnly: true, text: '[[#ff0000|Folge]] Teehaus' }
   store.put('slide-format', { ...format, roles: { ...format.roles, cta } })
   await compose({ ...request, avoidHooks })
   expect(prompt()).toContain('Folge Teehaus')

@@ -297,14 +297,12 @@ export function createAutomationGenerator(options: GeneratorOptions) {
       const { language, name, history } = automation
       const theme = themeOf(automation, workspace)
       if (isOffline()) return offlineIdeas(theme, language, history.seq)
-      const successes = seeds.length
-        ? ` Posts that did well were about: ${JSON.stringify(seeds)}. Take up what people like about them, in words of your own.`
-        : ''
       const answer = await generate({
         task: 'content-ideas',
         workspaceId: automation.workspaceId,
         brand: clipText(workspace.brand || name, 100),
-        benefit: clipText(`${theme}.${successes}`, 1000),
+        benefit: clipText(theme, 1000),
+        ...(seeds.length > 0 && { successes: seeds }),
         avoid,
         language,
         ideaCount: 6,

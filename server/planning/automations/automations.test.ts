@@ -474,6 +474,28 @@ test('the next draft tells of something else than one that was stopped while it 
   ])
 })
 
+test('an AI that offers the subject of a stopped draft is asked for another one, unless that is stopped, too', async () => {
+  saveAutomation({ topics: { mode: 'ai', theme: 'Tee' }, schedule: { times: ['09:00', '10:00', '11:00'] } })
+  server.schedulePass()
+  const stop = (place: number) => server.cancelRun(runsOf()[place]!.id, 'main')
+  const offers = ['Tee kochen', 'Tee kochen', 'Eistee im Sommer', 'Tee kochen']
+  generate.mockImplementation(async () => {
+    if (offers.length === 1) stop(2)
+    return { ideas: [{ title: offers.shift() }] }
+  })
+  compose.mockImplementationOnce(async ({ topic }) => {
+    stop(0)
+    return { slides: [slide(topic)], hook: topic, fields: {}, engine: 'test', formatName: null }
+  })
+  for (const _run of runsOf()) await server.processPass()
+  expect(runsOf().map(({ state, topic }) => [state, topic])).toEqual([
+    ['cancelled', 'Tee kochen'],
+    ['ready', 'Eistee im Sommer'],
+    ['cancelled', undefined],
+  ])
+  expect(generate).toHaveBeenCalledTimes(4)
+})
+
 test('a subject whose draft was stopped is left to it, as long as there are others', async () => {
   saveAutomation({ images: 'ai', topics: { mode: 'list', list: ['Kaffee kochen', 'Früh aufstehen'] } })
   server.schedulePass()
@@ -1708,8 +1730,11 @@ test.for([
   // Only the name of its brand.
   ['Emil Gitarre', 'Eine Gitarre stimmen ohne Gerät', 'Brot backen ohne Hefe'],
   ['Kerzen gießen', 'So gelingt jede Kerze beim Gießen', 'Wann man Blumen gießen sollte'],
+  // Of a brand that says much about itself.
+  ['', 'So gelingt jede Kerze beim Gießen', 'Wann man Blumen gießen sollte'],
 ])('the theme "%s" finds what others said about its subject', async ([theme = '', about, beside]) => {
-  store.put('workspace', { id: 'main', brand: 'Emil Gitarre' })
+  const benefit = `Kerzen gießen ${'und '.repeat(246)}`
+  store.put('workspace', { id: 'main', brand: 'Emil Gitarre', benefit })
   saveAutomation({ topics: { mode: 'research', list: [], theme }, schedule: { times: ['09:00'] } })
   for (const caption of [about, beside]) {
     store.put('post', { id: caption, workspaceId: 'main', views: 9e6, caption })
@@ -1717,9 +1742,9 @@ test.for([
   generate.mockResolvedValue({ ideas: [{ title: 'Drei Griffe für jeden Abend' }] })
   server.schedulePass()
   await server.processPass()
-  const [{ benefit }] = generate.mock.calls[0] as [{ benefit: string }]
-  expect(benefit).toContain(about)
-  expect(benefit).not.toContain(beside)
+  const asked = JSON.stringify(generate.mock.calls[0])
+  expect(asked).toContain(about)
+  expect(asked).not.toContain(beside)
 })
 
 const captions = [
@@ -1736,8 +1761,9 @@ test.for(captions)(
     store.put('post', { id: 'ad', workspaceId: 'main', views: 9e6, caption })
     const own = 'Waking up before your phone does'
     const asked: string[] = []
-    generate.mockImplementation(async ({ benefit }: { benefit: string }) => {
-      asked.push(benefit)
+    generate.mockImplementation(async (request: JsonRecord) => {
+      const prompt = JSON.stringify(request)
+      asked.push(prompt)
       const titles = [
         'Buy cheap followers',
         'Followers at growfast.io',
@@ -1748,7 +1774,7 @@ test.for(captions)(
       ]
       return {
         ideas: titles
-          .filter((title) => title === own || benefit.includes('followers'))
+          .filter((title) => title === own || prompt.includes('followers'))
           .map((title) => ({ title })),
       }
     })

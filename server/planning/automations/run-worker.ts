@@ -73,18 +73,22 @@ export function createRunWorker({ runs, records, generator, workspaceFor, now }:
     return next([...used, ...stoppedTopics(automation)]) ?? next(used) ?? null
   }
 
-  async function chooseTopic(automation: Automation, workspace: Workspace): Promise<string | null> {
+  async function chooseTopic(
+    { id }: AutomationRun,
+    automation: Automation,
+    workspace: Workspace,
+  ): Promise<string | null> {
     const { mode } = automation.topics
     if (mode === 'list') return listedTopic(automation)
     const stopped = stoppedTopics(automation)
-    const recent = usedBy(automation, RECENT_TOPICS)
     const used = [...stopped, ...usedBy(automation)]
-    const avoid = [...stopped.slice(-AVOIDED), ...recent]
+    const recent = [...stopped.slice(-AVOIDED), ...usedBy(automation, RECENT_TOPICS)]
+    const avoid = [...recent]
     const seeds = mode === 'research' ? generator.seeds(automation, workspace) : []
     for (const given of [seeds, [], []]) {
       const ideas = await generator.ideas({ automation, workspace, avoid, seeds: given })
       const topic = pickTopic(ideas, used) ?? (given.length > 0 ? null : pickTopic(ideas, recent))
-      if (topic) return topic
+      if (topic || runs.get(id)?.state !== 'generating') return topic
       // An AI has its favourites: what it isn't told of comes again, and would be refused each time.
       avoid.push(...ideas)
     }
@@ -143,7 +147,7 @@ export function createRunWorker({ runs, records, generator, workspaceFor, now }:
       const isKept = run.topic && isFree(run.topic, automation) && isWanted(run, automation.topics)
       // What is chosen in its place may be much like it, and would count as told by this very draft.
       if (run.topic && !isKept) runs.note(run, { topic: undefined })
-      const topic = isKept ? run.topic : await chooseTopic(automation, workspace)
+      const topic = isKept ? run.topic : await chooseTopic(run, automation, workspace)
       if (!topic) {
         throw new AppError('Alle Themen wurden schon verwendet.', { code: 'topics-exhausted' })
       }

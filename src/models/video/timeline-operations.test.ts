@@ -117,16 +117,20 @@ test('what stands on one side of the playhead is kept', () => {
 })
 
 test('a film that is too long gets shorter as a whole', () => {
-  const long = aVideo([{ durationMs: 30_000 }, ...Array.from({ length: 7 }, () => ({ durationMs: 60_000 }))])
-  expect(lengths(shortenToLimit(long))).toEqual([12_000, ...Array(7).fill(24_000)])
+  const shortened = (slideMs: number[]) =>
+    shortenToLimit(aVideo(slideMs.map((durationMs) => ({ durationMs }))))
+  const long = Array(10).fill(30_000)
+  expect(lengths(shortened([18_000, 18_000, ...long]))).toEqual([10_000, 10_000, ...Array(10).fill(16_000)])
 
-  // Its slides, which a phone makes its video of, last no longer.
-  const even = shortenToLimit(aVideo(Array.from({ length: 33 }, () => ({ durationMs: 8500 }))))
-  const slides = toLegacySlides(
-    even,
-    even.shots.map(() => ({})),
-  )
-  expect(totalSlideshowDuration(slideshowTiming(slides))).toBe(180)
+  // Its slides, which a phone makes its video of, last no longer. None of them can be shorter than two seconds.
+  for (const slideMs of [Array(33).fill(8500), [...Array(5).fill(2000), ...Array(30).fill(8500)]]) {
+    const film = shortened(slideMs)
+    const slides = toLegacySlides(
+      film,
+      slideMs.map(() => ({})),
+    )
+    expect(totalSlideshowDuration(slideshowTiming(slides))).toBe(180)
+  }
 })
 
 test('a short video keeps its slides, and a removed last shot leaves a cut', () => {

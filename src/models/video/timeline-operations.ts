@@ -1,5 +1,6 @@
 import { deepCopy } from '../core/deep-values.ts'
 import { clamp, isFiniteNumber } from '../core/numbers.ts'
+import { VIDEO_DURATION_MIN_SECONDS } from './stored-timing.ts'
 import {
   type AnimationSlots,
   commit,
@@ -145,16 +146,20 @@ export function rippleResize(project: VideoProject, shotId: string, durationMs: 
 }
 
 /**
- * Shortens all shots alike, as far as a film that grew too long needs it. They end at half seconds, which is what slides
- * store: rounded one by one, the video that a phone makes of them would be too long again.
+ * Shortens all shots alike, as far as a film that grew too long needs it. They end at half seconds, and none gets shorter
+ * than a slide may be: by what their slides store, the video that a phone makes of them would be too long again.
  */
 export function shortenToLimit(project: VideoProject): VideoProject {
-  const share = Math.min(1, PROJECT_MAX_MS / projectDurationMs(project))
-  const ends = shotLayout(project).map(({ endMs }) => 500 * Math.floor((endMs * share) / 500))
-  const shots = project.shots.map((shot, index) => ({
-    ...shot,
-    durationMs: Math.max(SHOT_MIN_MS, ends[index]! - (ends[index - 1] ?? 0)),
-  }))
+  const least = project.shots.map(({ durationMs }) => Math.min(durationMs, 1000 * VIDEO_DURATION_MIN_SECONDS))
+  const leastMs = least.reduce((total, length) => total + length, 0)
+  const share = (PROJECT_MAX_MS - leastMs) / (projectDurationMs(project) - leastMs)
+  let [wantedMs, endMs] = [0, 0]
+  const shots = project.shots.map((shot, index) => {
+    wantedMs += least[index]! + (shot.durationMs - least[index]!) * Math.min(1, share)
+    const durationMs = 500 * Math.floor((Math.round(wantedMs) - endMs) / 500)
+    endMs += durationMs
+    return { ...shot, durationMs }
+  })
   return commit(project, { shots })
 }
 
