@@ -84,7 +84,8 @@ export function compactContext(context: JsonRecord = {}): string {
   // Before one is missing, the last ones say less.
   const isTooLong = () => JSON.stringify(short).length > MAX_CONTEXT
   for (let at = cards.length - 1; at >= 0 && isTooLong(); at--) {
-    cards[at] = { ...cards[at], imageIdea: clip(cards[at]?.imageIdea, 100) }
+    const idea = textForm(cards[at]?.imageIdea)
+    if (idea.length > 100) cards[at] = { ...cards[at], imageIdea: `${clip(idea, 100)}…` }
   }
   for (let at = slides.length - 1; at >= 0 && isTooLong(); at--) slides[at] = begun(slides[at]!, 40)
   return JSON.stringify(short).slice(0, MAX_CONTEXT)

@@ -282,6 +282,8 @@ test('a long caption, or the image ideas of a storyboard, take neither the last 
     const prompt = structuredAgentTask(asked.at(-1)!)?.prompt ?? ''
     expect(prompt).toContain(`"slide":${'draft' in screen ? 30 : 18},"title":"Titel"`)
     expect(prompt).toContain('"workspaces":["Loma"]')
+    // What is cut says so: the assistant would propose the beginning as the whole idea.
+    if ('storyboard' in screen) expect(prompt).toContain(`"${'y'.repeat(100)}…"`)
   }
 })
 

@@ -496,6 +496,22 @@ test('an AI that offers the subject of a stopped draft is asked for another one,
   expect(generate).toHaveBeenCalledTimes(4)
 })
 
+test('an AI that has nothing but the subject of a stopped draft gets it told after all', async () => {
+  saveAutomation({ topics: { mode: 'ai', theme: 'Tee' }, schedule: { times: ['09:00', '10:00', '11:00'] } })
+  server.schedulePass()
+  generate.mockResolvedValue({ ideas: [{ title: 'Tee kochen' }] })
+  compose.mockImplementationOnce(async ({ topic }) => {
+    server.cancelRun(runsOf()[0]!.id, 'main')
+    return { slides: [slide(topic)], hook: topic, fields: {}, engine: 'test', formatName: null }
+  })
+  for (const _run of runsOf()) await server.processPass()
+  expect(runsOf().map(({ state, topic }) => [state, topic])).toEqual([
+    ['cancelled', 'Tee kochen'],
+    ['ready', 'Tee kochen'],
+    ['failed', undefined],
+  ])
+})
+
 test('a subject whose draft was stopped is left to it, as long as there are others', async () => {
   saveAutomation({ images: 'ai', topics: { mode: 'list', list: ['Kaffee kochen', 'Früh aufstehen'] } })
   server.schedulePass()

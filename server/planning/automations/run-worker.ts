@@ -82,7 +82,8 @@ export function createRunWorker({ runs, records, generator, workspaceFor, now }:
     if (mode === 'list') return listedTopic(automation)
     const stopped = stoppedTopics(automation)
     const used = [...stopped, ...usedBy(automation)]
-    const recent = [...stopped.slice(-AVOIDED), ...usedBy(automation, RECENT_TOPICS)]
+    const told = usedBy(automation, RECENT_TOPICS)
+    const recent = [...stopped.slice(-AVOIDED), ...told]
     const avoid = [...recent]
     const seeds = mode === 'research' ? generator.seeds(automation, workspace) : []
     for (const given of [seeds, [], []]) {
@@ -92,7 +93,8 @@ export function createRunWorker({ runs, records, generator, workspaceFor, now }:
       // An AI has its favourites: what it isn't told of comes again, and would be refused each time.
       avoid.push(...ideas)
     }
-    return null
+    // Rather one that was stopped than none.
+    return pickTopic(avoid.slice(recent.length), told)
   }
 
   function finish(id: string, { draftId, hook, photos = [], notice }: FinishedDraft): AutomationRun | null {
