@@ -708,6 +708,10 @@ test('after a switch of brand that failed, nothing reaches the brand that stayed
   expect(await run([['brand.update', { topics }]], () => true)).toMatchObject([
     { error: 'Streiche welche: Höchstens 8 passen.' },
   ])
+  const long = ['Vereinbarkeit von Familie und Beruf für alleinerziehende Mütter']
+  expect(await run([['brand.update', { topics: long }]], () => true)).toMatchObject([
+    { error: 'Kürze lange Themen auf 60 Zeichen.' },
+  ])
   expect(await run([['brand.update', { workspaceId: 'gone', cta: 'Neu' }]], () => true)).toMatchObject([
     { error: 'Diese Marke finde ich nicht.' },
   ])

@@ -12,7 +12,7 @@ import {
 import { findLostAccount } from '../clients/autopilot-accounts.ts'
 import { requestAutopilotCheck, setAutomationAutopilot } from '../clients/autopilot-client.ts'
 import { readDestinations } from '../clients/autopilot-destinations.ts'
-import { MAX_TOPICS as MAX_BRAND_TOPICS } from '../clients/brand-profile.ts'
+import { topicsProblem } from '../clients/brand-profile.ts'
 import { runsOnPhone } from '../clients/desktop-bridge.ts'
 import { jsonRequest } from '../clients/json-request.ts'
 import { madeOnce } from '../clients/made-once.ts'
@@ -422,9 +422,8 @@ async function updateBrand({ args, ui, context }: Run): Promise<ActionDone> {
   const isLanguage = args.contentLanguage === 'auto' || isSupportedContentLanguage(args.contentLanguage)
   const fields = BRAND_FIELDS.filter((field) => field in args && (isLanguage || field !== 'contentLanguage'))
   if (fields.length === 0) throw new AppError('Keine Änderung an der Marke erkannt.')
-  // The service would leave out the last ones.
-  if (listOf(args.topics).length > MAX_BRAND_TOPICS)
-    throw new AppError('Streiche welche: Höchstens 8 passen.')
+  const problem = topicsProblem(args.topics)
+  if (problem) throw new AppError(problem)
   const changes = Object.fromEntries(fields.map((field) => [field, args[field]]))
   const website = textForm(args.website).trim()
   // People name it without, and a brand keeps no other.

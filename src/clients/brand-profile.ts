@@ -16,7 +16,7 @@ export const REVIEW_KEYS = Object.freeze([
 ] as const)
 export type ReviewKey = (typeof REVIEW_KEYS)[number]
 
-export const MAX_TOPICS = 8
+const MAX_TOPICS = 8
 const MAX_TOPIC_LENGTH = 60
 const MAX_COLORS = 4
 

@@ -129,8 +129,10 @@ test('a ranking keeps its places, and slides that only count say nothing', () =>
   expect(tiktok).toBe('Ranking. 2: Gemini. 1 Leo.')
 })
 
-test('a last slide that says "Download now" holds up no post', () => {
-  const { tiktok } = fallbackPublishCopy(draft('Birds', 'Birds', 'Wrens sing first', 'Download now'))
+test('a slide that says "Download now" holds up no post', () => {
+  const birds = { ...draft('Birds', 'Birds', 'Download now', 'Wrens sing first'), brand: 'Bo' }
+  const { title, tiktok } = fallbackPublishCopy(birds)
+  expect(title).toBe('Birds – Bo – Wrens sing first')
   expect(tiktok).toBe('Birds. Wrens sing first.')
 })
 

@@ -82,7 +82,8 @@ export function fallbackPublishCopy(draft: Pick<Draft, 'title' | 'brand' | 'slid
   // Without a title of some length, no automation could post it.
   for (const extra of [name, brand, ...others.map((slide) => slide.title || slide.body)]) {
     if (title.length >= TITLE_MIN_LENGTH || title.toLowerCase().includes(extra.toLowerCase())) continue
-    title = cleanTitle(title ? `${title} – ${extra}` : extra)
+    const longer = cleanTitle(title ? `${title} – ${extra}` : extra)
+    if (!hasEngagementBait(longer)) title = longer
   }
   const lead = sentence(hook) || sentence(topic)
   const isNews = !lead.toLowerCase().includes(name.toLowerCase())

@@ -56,13 +56,18 @@ test('what a phone saves in a field that is being written joins what is typed th
   await expect.element(field).toHaveValue('Eis\nTee\nTorte\nWein')
 })
 
-test('a topic that is too long to be kept whole is not saved in part', async () => {
-  const brand = { brand: 'Loma', language: 'de', brandLanguage: 'de', contentLanguage: 'auto' } as const
+test('a topic that is too long to be kept whole is not saved in part, and stored ones hold up nothing else', async () => {
+  localStorage.clear()
+  const topics = ['Eis, Torte', 'Tee', 'Wein', 'Brot', 'Obst', 'Saft', 'Käse', 'Salz']
+  const brand = { brand: 'Loma', topics, language: 'de', brandLanguage: 'de', contentLanguage: 'auto' }
   const saved = vi.fn(async () => {})
   await render(<BrandSettingsForm brand={brand} onSave={saved} />)
+  await page.getByRole('textbox', { name: 'Name' }).fill('Lomi')
+  await userEvent.keyboard('{Enter}')
+  await vi.waitFor(() => expect(saved).toHaveBeenCalledExactlyOnceWith({ brand: 'Lomi' }))
   const field = page.getByRole('textbox', { name: 'Themen' })
   await field.fill('Vereinbarkeit von Familie und Beruf für alleinerziehende Mütter')
   await page.getByRole('button', { name: 'Speichern' }).click()
   await expect.element(field).toHaveAccessibleDescription('Kürze lange Themen auf 60 Zeichen.')
-  expect(saved).not.toHaveBeenCalled()
+  expect(saved).toHaveBeenCalledOnce()
 })

@@ -124,7 +124,8 @@ export function BrandSettingsForm({
   if (Object.entries(edits).some(([name, value]) => isStored(name as keyof BrandFields, value)))
     drop(isStored)
 
-  const topicsError = topicsProblem(fields.topics)
+  // Those that are stored hold up nothing else, as one with a comma, which reads as two here.
+  const topicsError = edits.topics === undefined ? '' : topicsProblem(edits.topics)
   const save = async (event: FormEvent) => {
     event.preventDefault()
     if (saving || !isChanged) return
