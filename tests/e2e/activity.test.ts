@@ -130,7 +130,12 @@ test('a row leads to its very own thing, or says where that has gone', async () 
   await page.locator('main').getByRole('paragraph').filter({ hasText: 'A letter from the phone' }).waitFor()
   await page.getByRole('button', { name: 'Home' }).click()
   // What the page was narrowed to gives way.
-  await page.getByRole('listitem').filter({ hasText: 'Clear sky' }).getByText('Open post').click()
+  await page
+    .getByRole('main')
+    .getByRole('listitem')
+    .filter({ hasText: 'Clear sky' })
+    .getByText('Open post')
+    .click()
   await page.getByRole('heading', { name: 'Clear sky' }).waitFor()
 })
 
