@@ -4,7 +4,7 @@ import {
   TURN_MESSAGE_LENGTH,
   TURN_MESSAGES,
 } from '../../src/models/assistant/assistant-actions.ts'
-import { withShownTopics } from '../../src/models/assistant/shown-topics.ts'
+import { shownTopics, withShownTopics } from '../../src/models/assistant/shown-topics.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { type JsonRecord, listOf, recordOf, recordsOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
@@ -88,5 +88,13 @@ export function compactContext(context: JsonRecord = {}): string {
     if (idea.length > 100) cards[at] = { ...cards[at], imageIdea: `${clip(idea, 100)}…` }
   }
   for (let at = slides.length - 1; at >= 0 && isTooLong(); at--) slides[at] = begun(slides[at]!, 40)
+  // To the assistant, a slideshow that it doesn't see isn't open: what is elsewhere says less before that.
+  if (short.automations !== undefined && isTooLong()) {
+    short.automations = recordsOf(short.automations).map((automation) => ({
+      ...automation,
+      topics: shownTopics(listOf(automation.topics), 0),
+    }))
+  }
+  for (const name of ['recentDrafts', 'templates']) if (isTooLong()) delete short[name]
   return JSON.stringify(short).slice(0, MAX_CONTEXT)
 }
