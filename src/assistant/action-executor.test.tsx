@@ -90,6 +90,21 @@ function run(
   )
 }
 
+test('what a model names of a long text as it was shown stays whole', async () => {
+  const long = 'Tee wärmt, und wer ihn teilt, hat mehr davon. '.repeat(8).trim()
+  slides = [{ slide: 1, title: 'Tee', body: long }]
+  for (const body of [long.slice(0, 220), long.slice(0, 40)]) {
+    await run([['editor.setTexts', { changes: [{ slide: 1, title: 'Neu', body }] }]], () => true)
+    expect(applied.mock.lastCall?.[1]).toEqual({ changes: [{ slide: 1, title: 'Neu' }] })
+  }
+  const apply = vi.fn((_changes: JsonRecord[]) => ({ changed: 1 }))
+  const cards = { slides: [{ title: 'Tee', body: '', imageIdea: long }] }
+  leave.push(registerAgentSurface('storyboard', { snapshot: () => cards, apply }))
+  const change = { slide: 1, title: 'Neu', imageIdea: `${long.slice(0, 100).trim()}…` }
+  await run([['storyboard.propose', { changes: [change] }]], () => true)
+  expect(apply).toHaveBeenCalledWith([{ slide: 1, title: 'Neu' }])
+})
+
 test('a slide goes only after a yes, and only if it is still the one that was meant', async () => {
   const remove: [AssistantAction['type'], JsonRecord][] = [['editor.removeSlide', { slide: 2 }]]
   const step = vi.fn()

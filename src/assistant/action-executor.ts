@@ -29,7 +29,7 @@ import { isOccupied, pauseInWriting } from '../kit/occupied.ts'
 import { recoveryOf } from '../models/ai/recovery.ts'
 import type { AssistantAction } from '../models/assistant/assistant-actions.ts'
 import type { AppSurface, EditorSurface } from '../models/assistant/assistant-surfaces.ts'
-import { isSameText } from '../models/assistant/describe-slide.ts'
+import { isAsShown, isSameText } from '../models/assistant/describe-slide.ts'
 import { wholeTopics } from '../models/assistant/shown-topics.ts'
 import { AppError, messageOf } from '../models/core/app-error.ts'
 import { deepEqual } from '../models/core/deep-values.ts'
@@ -880,7 +880,14 @@ async function editSlides({ type, args: given, ui, report }: Run): Promise<Actio
   }
 
   const withLogo = type === 'editor.addSlide' && args.logo === true
-  const wish = withLogo ? { ...args, logoUrl: appSurface().logo() } : args
+  const wish: JsonRecord = withLogo ? { ...args, logoUrl: appSurface().logo() } : { ...args }
+  if (type === 'editor.setTexts') {
+    const slides = slidesOnScreen()
+    wish.changes = recordsOf(args.changes).map((change) => {
+      const { body, ...others } = change
+      return isAsShown(body, slides[Number(change.slide) - 1]?.body) ? others : change
+    })
+  }
   const editor = editorSurface()
   if (editor.slideshow() !== asked) throw new AppError(ANOTHER_SLIDESHOW)
   const applied = recordOf(await editor.apply(type, wish, report))
@@ -940,7 +947,8 @@ async function proposeStoryboard({ args, ui }: Run): Promise<ActionDone> {
       const before = cards[slide - 1]
       const texts = Object.entries(CARD_LIMITS).flatMap(([field, limit]) => {
         const text = change[field]
-        return typeof text === 'string' ? [[field, text.trim().slice(0, limit)]] : []
+        const isMeant = typeof text === 'string' && !isAsShown(text, before?.[field as keyof CardTexts])
+        return isMeant ? [[field, text.trim().slice(0, limit)]] : []
       })
       return before && texts.length > 0 ? [{ slide, before, ...Object.fromEntries(texts) }] : []
     })
