@@ -1,8 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
 import { agentSurface, registerAgentSurface } from '../clients/agent-surfaces.ts'
 import { AUTOPILOT_CHECK_EVENT } from '../clients/autopilot-client.ts'
 import { setActiveWorkspace } from '../clients/workspace-scope.ts'
 import { closeDialogs, enterModalStack } from '../kit/modal-stack.ts'
+import { ToastHost } from '../kit/toasts.tsx'
 import type { AssistantAction } from '../models/assistant/assistant-actions.ts'
 import type { AppSurface, EditorSurface } from '../models/assistant/assistant-surfaces.ts'
 import { AppError } from '../models/core/app-error.ts'
@@ -734,6 +737,12 @@ test('after a switch of brand that failed, nothing reaches the brand that stayed
     { error: 'Diese Marke finde ich nicht.' },
   ])
   expect(sent).toEqual([])
+})
+
+test('whoever adds to a full description of their brand hears that its end is missing', async () => {
+  await render(<ToastHost />)
+  await run([['brand.update', { benefit: 'Wir mischen Tees. '.repeat(60) }]], () => true)
+  await expect.element(page.getByText(/Das Ende deines Texts fehlt/)).toBeVisible()
 })
 
 test('an automation is made a second time only after a yes, though its model names it once more', async () => {

@@ -24,6 +24,7 @@ import {
   announceWorkspaceUpdate,
   roadToBrand,
 } from '../clients/workspace-scope.ts'
+import { tellCutOff } from '../kit/cut-off.ts'
 import { isPhoneLayout } from '../kit/floating/media-queries.ts'
 import { isOccupied, pauseInWriting } from '../kit/occupied.ts'
 import { recoveryOf } from '../models/ai/recovery.ts'
@@ -411,6 +412,8 @@ function opens(isThere: () => boolean): Promise<void> {
   })
 }
 
+/** Of a longer description, the service keeps the beginning. */
+const MAX_BENEFIT = 1000
 const BRAND_FIELDS = ['brand', 'benefit', 'website', 'topics', 'cta', 'contentLanguage']
 
 async function updateBrand({ args, ui, context }: Run): Promise<ActionDone> {
@@ -430,6 +433,7 @@ async function updateBrand({ args, ui, context }: Run): Promise<ActionDone> {
   if (website) changes.website = website.replace(/^(?:https?:\/\/)?/i, 'https://')
   const stood = knownBrand(id, context)
   announceWorkspaceUpdate(await jsonRequest('/api/workspaces', { id, ...changes }, id))
+  if (textForm(args.benefit).trim().length > MAX_BENEFIT) tellCutOff(MAX_BENEFIT)
   const present = shownValues(changes, { t: ui.t, locale: context.locale, emptied: '—' })
   const before = Object.fromEntries(fields.map((field) => [field, stood[field]]))
   return done(
