@@ -4,7 +4,8 @@ import {
   TURN_MESSAGE_LENGTH,
   TURN_MESSAGES,
 } from '../../src/models/assistant/assistant-actions.ts'
-import { withShownTopics } from '../../src/models/assistant/shown-topics.ts'
+import { SHOWN_LETTERS } from '../../src/models/assistant/describe-slide.ts'
+import { shownTopics, withShownTopics } from '../../src/models/assistant/shown-topics.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { type JsonRecord, listOf, recordOf, recordsOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
@@ -71,7 +72,7 @@ export function compactContext(context: JsonRecord = {}): string {
   const { draft: open, storyboard: plan, ...short } = context
   if (Array.isArray(short.templates)) short.templates = short.templates.slice(0, 16)
   const cards = [...recordsOf(recordOf(plan).slides)]
-  const slides = recordsOf(recordOf(open).slides).map((slide) => begun(slide, 220))
+  const slides = recordsOf(recordOf(open).slides).map((slide) => begun(slide, SHOWN_LETTERS.body))
   // At the end: where that is still too much, the last slides are missing, and no brand or automation.
   if (plan) short.storyboard = { ...recordOf(plan), slides: cards }
   if (open) short.draft = { ...recordOf(open), slides }
@@ -81,12 +82,22 @@ export function compactContext(context: JsonRecord = {}): string {
       (automations) => JSON.stringify({ ...short, automations }).length <= MAX_CONTEXT,
     )
   }
-  // Before one is missing, the last ones say less.
+  // To the assistant, a slide that it doesn't see isn't there: what is elsewhere says less before that.
   const isTooLong = () => JSON.stringify(short).length > MAX_CONTEXT
+  if (short.automations !== undefined && isTooLong()) {
+    short.automations = recordsOf(short.automations).map((automation) => ({
+      ...automation,
+      topics: shownTopics(listOf(automation.topics), 0),
+    }))
+  }
+  if (isTooLong()) delete short.recentDrafts
   for (let at = cards.length - 1; at >= 0 && isTooLong(); at--) {
     const idea = textForm(cards[at]?.imageIdea)
-    if (idea.length > 100) cards[at] = { ...cards[at], imageIdea: `${clip(idea, 100)}…` }
+    if (idea.length > SHOWN_LETTERS.imageIdea)
+      cards[at] = { ...cards[at], imageIdea: `${clip(idea, SHOWN_LETTERS.imageIdea)}…` }
   }
-  for (let at = slides.length - 1; at >= 0 && isTooLong(); at--) slides[at] = begun(slides[at]!, 40)
+  for (let at = slides.length - 1; at >= 0 && isTooLong(); at--)
+    slides[at] = begun(slides[at]!, SHOWN_LETTERS.lateBody)
+  if (isTooLong()) delete short.templates
   return JSON.stringify(short).slice(0, MAX_CONTEXT)
 }

@@ -276,7 +276,17 @@ test('a long caption, or the image ideas of a storyboard, take neither the last 
     body: 'x'.repeat(300),
   }))
   const cards = slides.map((card) => ({ ...card, imageIdea: 'y'.repeat(600) }))
-  const long = { draft: { caption: 'z'.repeat(2200), slides }, results: 'r'.repeat(6000) }
+  // After a year, there is much beside it.
+  const topics = Array.from({ length: 60 }, (_, at) => `Thema ${at} ${'t'.repeat(100)}`)
+  const automations = Array.from({ length: 12 }, (_, at) => ({
+    id: `a-${at}`,
+    theme: 'm'.repeat(200),
+    topics,
+  }))
+  const recentDrafts = Array(8).fill({ name: 'n'.repeat(90), title: 't'.repeat(90) })
+  const templates = Array(60).fill({ id: 'money-habits', title: 'v'.repeat(60) })
+  const elsewhere = { automations, recentDrafts, templates, results: 'r'.repeat(2000) }
+  const long = { draft: { caption: 'z'.repeat(2200), slides }, ...elsewhere }
   for (const screen of [long, { storyboard: { slides: cards.slice(0, 18) } }]) {
     await say('Was steht am Ende?', { ...screen, workspaces: ['Loma'] })
     const prompt = structuredAgentTask(asked.at(-1)!)?.prompt ?? ''

@@ -1,8 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
 import { agentSurface, registerAgentSurface } from '../clients/agent-surfaces.ts'
 import { AUTOPILOT_CHECK_EVENT } from '../clients/autopilot-client.ts'
 import { setActiveWorkspace } from '../clients/workspace-scope.ts'
 import { closeDialogs, enterModalStack } from '../kit/modal-stack.ts'
+import { ToastHost } from '../kit/toasts.tsx'
 import type { AssistantAction } from '../models/assistant/assistant-actions.ts'
 import type { AppSurface, EditorSurface } from '../models/assistant/assistant-surfaces.ts'
 import { AppError } from '../models/core/app-error.ts'
@@ -89,6 +92,21 @@ function run(
     },
   )
 }
+
+test('what a model names of a long text as it was shown stays whole', async () => {
+  const long = 'Tee wärmt, und wer ihn teilt, hat mehr davon. '.repeat(8).trim()
+  slides = [{ slide: 1, title: 'Tee', body: long }]
+  for (const body of [long.slice(0, 220), long.slice(0, 40)]) {
+    await run([['editor.setTexts', { changes: [{ slide: 1, title: 'Neu', body }] }]], () => true)
+    expect(applied.mock.lastCall?.[1]).toEqual({ changes: [{ slide: 1, title: 'Neu' }] })
+  }
+  const apply = vi.fn((_changes: JsonRecord[]) => ({ changed: 1 }))
+  const cards = { slides: [{ title: 'Tee', body: '', imageIdea: long }] }
+  leave.push(registerAgentSurface('storyboard', { snapshot: () => cards, apply }))
+  const change = { slide: 1, title: 'Neu', imageIdea: `${long.slice(0, 100).trim()}…` }
+  await run([['storyboard.propose', { changes: [change] }]], () => true)
+  expect(apply).toHaveBeenCalledWith([{ slide: 1, title: 'Neu' }])
+})
 
 test('a slide goes only after a yes, and only if it is still the one that was meant', async () => {
   const remove: [AssistantAction['type'], JsonRecord][] = [['editor.removeSlide', { slide: 2 }]]
@@ -719,6 +737,12 @@ test('after a switch of brand that failed, nothing reaches the brand that stayed
     { error: 'Diese Marke finde ich nicht.' },
   ])
   expect(sent).toEqual([])
+})
+
+test('whoever adds to a full description of their brand hears that its end is missing', async () => {
+  await render(<ToastHost />)
+  await run([['brand.update', { benefit: 'Wir mischen Tees. '.repeat(60) }]], () => true)
+  await expect.element(page.getByText(/Das Ende deines Texts fehlt/)).toBeVisible()
 })
 
 test('an automation is made a second time only after a yes, though its model names it once more', async () => {

@@ -24,12 +24,13 @@ import {
   announceWorkspaceUpdate,
   roadToBrand,
 } from '../clients/workspace-scope.ts'
+import { tellCutOff } from '../kit/cut-off.ts'
 import { isPhoneLayout } from '../kit/floating/media-queries.ts'
 import { isOccupied, pauseInWriting } from '../kit/occupied.ts'
 import { recoveryOf } from '../models/ai/recovery.ts'
 import type { AssistantAction } from '../models/assistant/assistant-actions.ts'
 import type { AppSurface, EditorSurface } from '../models/assistant/assistant-surfaces.ts'
-import { isSameText } from '../models/assistant/describe-slide.ts'
+import { isAsShown, isSameText } from '../models/assistant/describe-slide.ts'
 import { wholeTopics } from '../models/assistant/shown-topics.ts'
 import { AppError, messageOf } from '../models/core/app-error.ts'
 import { deepEqual } from '../models/core/deep-values.ts'
@@ -411,6 +412,8 @@ function opens(isThere: () => boolean): Promise<void> {
   })
 }
 
+/** Of a longer description, the service keeps the beginning. */
+const MAX_BENEFIT = 1000
 const BRAND_FIELDS = ['brand', 'benefit', 'website', 'topics', 'cta', 'contentLanguage']
 
 async function updateBrand({ args, ui, context }: Run): Promise<ActionDone> {
@@ -430,6 +433,7 @@ async function updateBrand({ args, ui, context }: Run): Promise<ActionDone> {
   if (website) changes.website = website.replace(/^(?:https?:\/\/)?/i, 'https://')
   const stood = knownBrand(id, context)
   announceWorkspaceUpdate(await jsonRequest('/api/workspaces', { id, ...changes }, id))
+  if (textForm(args.benefit).trim().length > MAX_BENEFIT) tellCutOff(MAX_BENEFIT)
   const present = shownValues(changes, { t: ui.t, locale: context.locale, emptied: '—' })
   const before = Object.fromEntries(fields.map((field) => [field, stood[field]]))
   return done(
@@ -880,7 +884,14 @@ async function editSlides({ type, args: given, ui, report }: Run): Promise<Actio
   }
 
   const withLogo = type === 'editor.addSlide' && args.logo === true
-  const wish = withLogo ? { ...args, logoUrl: appSurface().logo() } : args
+  const wish: JsonRecord = withLogo ? { ...args, logoUrl: appSurface().logo() } : { ...args }
+  if (type === 'editor.setTexts') {
+    const slides = slidesOnScreen()
+    wish.changes = recordsOf(args.changes).map((change) => {
+      const { body, ...others } = change
+      return isAsShown(body, slides[Number(change.slide) - 1]?.body) ? others : change
+    })
+  }
   const editor = editorSurface()
   if (editor.slideshow() !== asked) throw new AppError(ANOTHER_SLIDESHOW)
   const applied = recordOf(await editor.apply(type, wish, report))
@@ -940,7 +951,8 @@ async function proposeStoryboard({ args, ui }: Run): Promise<ActionDone> {
       const before = cards[slide - 1]
       const texts = Object.entries(CARD_LIMITS).flatMap(([field, limit]) => {
         const text = change[field]
-        return typeof text === 'string' ? [[field, text.trim().slice(0, limit)]] : []
+        const isMeant = typeof text === 'string' && !isAsShown(text, before?.[field as keyof CardTexts])
+        return isMeant ? [[field, text.trim().slice(0, limit)]] : []
       })
       return before && texts.length > 0 ? [{ slide, before, ...Object.fromEntries(texts) }] : []
     })

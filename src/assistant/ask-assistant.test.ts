@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { askAssistant } from './ask-assistant.ts'
+import type { ChatMessage } from './chat-messages.ts'
 
 afterEach(() => vi.unstubAllGlobals())
 
@@ -21,4 +22,23 @@ test('the assistant hears of every automation, however many long topics they hav
   // Whoever wants all of them paused has to hear of those that go on.
   expect(context.automations.length + context.automationsNotListed).toBe(14)
   expect(context.device).toBe('phone')
+})
+
+test('whoever takes back what was changed in a long storyboard gets all of it', async () => {
+  let sent = ''
+  vi.stubGlobal('window', {})
+  vi.stubGlobal('fetch', async (address: URL, { body }: RequestInit = {}) => {
+    if (address.pathname.includes('agent/turn')) sent = String(body)
+    return Response.json({})
+  })
+  const ideas = Array.from({ length: 12 }, (_, index) => `Idea ${index} ${'in soft light '.repeat(40)}`)
+  const before = JSON.stringify(ideas)
+  const chat: ChatMessage[] = [
+    { id: '1', role: 'run', steps: [{ label: 'Neue Bildideen', state: 'done', detail: '', before }] },
+    { id: '2', role: 'user', text: 'Nimm das zurück' },
+  ]
+  await askAssistant(chat, [], new AbortController().signal, () => {})
+  const read: { text: string }[] = JSON.parse(sent).messages
+  const squeezed = (words: string) => words.replace(/\s/g, '')
+  expect(squeezed(read.map((message) => message.text).join(''))).toContain(squeezed(before))
 })

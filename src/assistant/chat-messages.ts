@@ -213,10 +213,11 @@ export function turnMessages(
       case 'user':
       case 'assistant':
         return [{ role: message.role, text: message.sent ?? message.text }]
-      case 'run':
-        return [
-          { role: 'assistant', text: `${t('Ausgeführt')}: ${message.steps.map(stepInWords).join('; ')}` },
-        ]
+      case 'run': {
+        const text = `${t('Ausgeführt')}: ${message.steps.map(stepInWords).join('; ')}`
+        // Each message is read only so far, and what a long storyboard said before stands nowhere else.
+        return (text.match(/.{1,1500}/gsu) ?? []).map((part) => ({ role: 'assistant', text: part }))
+      }
       case 'consent': {
         if (message.answer === null) return []
         // Whoever loaded the page anew has said neither.

@@ -4,13 +4,14 @@ import { isAnswerWrittenOn } from '../../clients/draft-reads.ts'
 import { mayAsk } from '../../clients/may-ask.ts'
 import { wishFor } from '../../clients/page-wishes.ts'
 import { activeWorkspaceId, lastingFetch } from '../../clients/workspace-scope.ts'
+import { tellCutOff } from '../../kit/cut-off.ts'
 import { closeDialogs } from '../../kit/modal-stack.ts'
 import { isOccupied, pauseInWriting } from '../../kit/occupied.ts'
 import type { AppSurface } from '../../models/assistant/assistant-surfaces.ts'
 import { clipLine, describeSlide } from '../../models/assistant/describe-slide.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { type JsonRecord, recordsOf } from '../../models/core/json.ts'
-import { foldText, textForm } from '../../models/core/text.ts'
+import { foldText, oneLine, textForm } from '../../models/core/text.ts'
 import {
   IDEA_MAX_LENGTH,
   TEMPLATE_SLIDE_LIMIT,
@@ -89,6 +90,7 @@ export function createAssistantTools(app: AppController): AppSurface {
     async createSlideshow({ idea: wish, templateId, slideCount }) {
       const topic = clipLine(wish, IDEA_MAX_LENGTH)
       if (!validateIdea(topic).ok) throw new AppError('Beschreib die Idee in ein paar Worten.')
+      if (oneLine(wish).length > IDEA_MAX_LENGTH) tellCutOff(IDEA_MAX_LENGTH)
       const template = templateOf(clipLine(templateId, 80))
       // From a phone, the idea is sent to the computer with all that was chosen for it.
       if (!template || !mayAsk('templates/apply')) {

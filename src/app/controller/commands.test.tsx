@@ -2305,6 +2305,10 @@ test('the assistant reads the open slideshow as it looks, and makes new ones fro
   app.update(({ draft }) => ({ draft: { ...draft, runLanguage: 'fr' } }))
   await tools.createSlideshow({ idea, slideCount: 5 })
   expect(app.get().draft).toMatchObject({ topic: idea, runLanguage: 'fr', ideaSlideCount: 5 })
+  await render(<ToastHost />)
+  await tools.createSlideshow({ idea: `${'Slow mornings '.repeat(40)}end with tea` })
+  await expect.element(page.getByText(/Das Ende deines Texts fehlt/)).toBeVisible()
+  await tools.createSlideshow({ idea })
 
   // A phone sends its idea to the computer, with the template.
   window.vazuvedDesktop = { __mobileAccessShim: true } as typeof window.vazuvedDesktop

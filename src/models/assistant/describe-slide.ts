@@ -1,6 +1,6 @@
 import { clipText } from '../core/clip-text.ts'
 import type { JsonRecord } from '../core/json.ts'
-import { oneLine } from '../core/text.ts'
+import { oneLine, textForm } from '../core/text.ts'
 import type { Slide } from '../slide/slide-types.ts'
 import { SLIDE_TEXT_LENGTH } from '../slide/stored-slide.ts'
 import { plainText } from '../slide/text-spans.ts'
@@ -27,4 +27,16 @@ export function describeSlide({ title, body, image, layers }: Slide, index: numb
 /** Whether a slide, or what it was, still says the same. */
 export function isSameText(one: JsonRecord | undefined, other: JsonRecord | undefined): boolean {
   return one?.title === other?.title && one?.body === other?.body
+}
+
+/** How much the assistant is shown of long texts where there is much else. */
+export const SHOWN_LETTERS = { body: 220, lateBody: 40, imageIdea: 100 }
+
+/** Many models also name what stays, as they read it: in place of a long text, its beginning would be all that is left. */
+export function isAsShown(named: unknown, text: unknown): boolean {
+  const whole = textForm(text).trim()
+  const beginning = textForm(named).trim().replace(/…$/, '')
+  return Object.values(SHOWN_LETTERS).some(
+    (length) => whole.length > length && beginning === whole.slice(0, length).trim(),
+  )
 }
