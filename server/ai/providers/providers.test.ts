@@ -361,7 +361,7 @@ describe('what goes wrong is said in plain words', () => {
       // Another try is refused, too: only another AI helps.
       details: { recovery: 'settings' },
     },
-    { request: { prompt: 'x'.repeat(100_001) }, message: 'Prompt fehlt oder ist zu groß.' },
+    { request: { prompt: 'x'.repeat(200_001) }, message: 'Prompt fehlt oder ist zu groß.' },
     { request: { images: Array(9).fill(png) }, message: 'Ungültige oder zu große Bilddaten.' },
     { request: { images: ['/etc/hosts'] }, message: 'Ungültige oder zu große Bilddaten.' },
     { request: { signal: AbortSignal.abort() }, message: 'AI-Anfrage abgebrochen.' },
