@@ -424,6 +424,13 @@ test('a model that chats back, or says nothing, is asked for JSON once more', as
   expect(fakes.requests).toHaveLength(4)
 })
 
+test('what Google takes for somebody else’s words is written once more', async () => {
+  const parts = [{ text: '{"title":"The Lord is my shepherd"}' }]
+  const answers = [{ finishReason: 'RECITATION' }, { content: { parts }, finishReason: 'STOP' }]
+  const fetchImpl = async () => Response.json({ candidates: [answers.shift()] })
+  expect(await ask({ provider: 'gemini', fetchImpl })).toEqual({ title: 'The Lord is my shepherd' })
+})
+
 test('a caller who gives up ends the request at once', async () => {
   fakes.behave = () => 'hang'
   const caller = new AbortController()
