@@ -8,7 +8,11 @@ import { MAX_SLIDES, MIN_SLIDES } from '../../src/models/drafts/slide-mapping.ts
 import { type BlueprintSlide, checkBlueprintSlide } from '../../src/models/references/blueprint.ts'
 import { MAX_DECORATIONS_PER_ANALYSED_SLIDE } from '../../src/models/references/decorations.ts'
 import { isColor } from '../../src/models/slide/colors.ts'
-import { needsContentReanalysis, needsStyleReanalysis } from '../../src/models/slide/source-analysis.ts'
+import {
+  MEANING_LENGTH,
+  needsContentReanalysis,
+  needsStyleReanalysis,
+} from '../../src/models/slide/source-analysis.ts'
 import schemaFile from './reference-schema.json' with { type: 'json' }
 
 const { $defs: definitions, ...blueprintSchema } = schemaFile as JsonRecord & { $defs: JsonRecord }
@@ -110,13 +114,15 @@ function isKnown(detail: unknown, { $ref, type, enum: choices }: JsonRecord): bo
   return typeof detail === (type === 'integer' ? 'number' : type)
 }
 
-/** Where a picture has no words, there is nothing to translate, and many models leave that empty. */
+/** Many models leave empty what would say the same again, such as the translation of German words. */
 function withMeaning(slide: JsonRecord): JsonRecord {
   const { content } = slide
-  if (!isRecord(content) || textForm(content.visibleText).trim()) return slide
-  const meaning = textForm(content.meaning).trim() || slide.subject
-  const naturalTranslation = textForm(content.naturalTranslation).trim() || meaning
-  const sourceLanguage = textForm(content.sourceLanguage).trim() || 'unknown'
+  if (!isRecord(content)) return slide
+  const said = (value: unknown) => clipText(textForm(value).trim(), MEANING_LENGTH)
+  const words = said(content.visibleText)
+  const meaning = said(content.meaning) || words || slide.subject
+  const naturalTranslation = said(content.naturalTranslation) || words || meaning
+  const sourceLanguage = said(content.sourceLanguage) || 'unknown'
   return { ...slide, content: { ...content, sourceLanguage, meaning, naturalTranslation } }
 }
 

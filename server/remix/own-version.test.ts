@@ -416,12 +416,14 @@ test('an answer that says nothing about the light is asked for once more, by its
   expect(blueprint?.slides).toHaveLength(TEMPLATE_TEXTS.length)
 })
 
-test('a picture without words needs no translation', async () => {
-  const content = { visibleText: '', meaning: 'A lamp', naturalTranslation: '', sourceLanguage: '' }
-  replies.reference = (prompt) =>
-    changedSlide(positionsIn(prompt), { content: { ...content, intent: 'photo-only', uncertainty: '' } })
+test.each([
+  ['a picture without words', { visibleText: '', meaning: 'A lamp', sourceLanguage: '' }, 'A lamp'],
+  ['a German text', { visibleText: 'Licht aus', meaning: 'Schlaf', sourceLanguage: 'German' }, 'Licht aus'],
+])('%s needs no translation', async (_what, said, naturalTranslation) => {
+  const content = { ...said, naturalTranslation: '', intent: 'context', uncertainty: '' }
+  replies.reference = (prompt) => changedSlide(positionsIn(prompt), { content })
   const { blueprint } = await references.analyzePost(TEMPLATE_ID)
-  expect(blueprint?.slides[1]?.content).toMatchObject({ meaning: 'A lamp', naturalTranslation: 'A lamp' })
+  expect(blueprint?.slides[1]?.content).toMatchObject({ meaning: said.meaning, naturalTranslation })
 })
 
 test('pictures that changed while they were read leave nothing behind', async () => {

@@ -1,4 +1,5 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import type { JsonRecord } from '../../src/models/core/json.ts'
 import { normalizeLayers, normalizeReferenceDesign } from '../../src/models/slide/design-contract.ts'
 import type { Workspace } from '../../src/models/workspace/workspaces.ts'
 import { readEditPlan } from './instructions-task.ts'
@@ -152,4 +153,15 @@ test('no wish asks nobody, and whoever stops gets no plan', async () => {
   const stopped = () => Promise.reject(new Error('Stopped.'))
   await expect(interpret('Nur die erste', stopped, AbortSignal.abort())).rejects.toThrow('Stopped.')
   expect(changesDeck(readEditPlan({ imageDirection: 'darker' }))).toBe(false)
+})
+
+test('a wish for single slides counts though the model thinks about it for a minute', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const generate = () =>
+    new Promise<JsonRecord>((resolve) => setTimeout(resolve, 60_000, { order: [2, 1, 3] }))
+  const wish = { instructions: 'Tausche Slide 1 und 2', slideCount: 3, language: 'de', workspace }
+  const plan = interpretRemixInstructions({ ...wish, generate })
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(await plan).toMatchObject({ source: 'ai', order: [2, 1, 3] })
 })

@@ -5,8 +5,11 @@ import { clipped, type InstructionsRequest, readEditPlan } from './instructions-
 import { planFromKeywords } from './keyword-plan.ts'
 import { normalizeInstructionsText } from './remix-options.ts'
 
-/** The first picture waits for the plan, so it must not take longer. */
-const longestWaitMs = 20_000
+/**
+ * The first picture waits for the plan, and without it all would be paid for as nobody wished. Some models think for half
+ * a minute, and accounts that are new at a provider wait for a minute while the template is read.
+ */
+const longestWaitMs = 120_000
 
 interface InterpretRequest {
   /** Free wishes in any language. */

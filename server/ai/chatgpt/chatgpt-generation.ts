@@ -14,6 +14,7 @@ import {
   isCodexModel,
 } from '../codex/codex-models.ts'
 import { WORK_FOLDER_PREFIX } from '../codex/ended-runs.ts'
+import { MAX_PROMPT_LENGTH } from '../providers/provider-request.ts'
 import { createRunSlots } from '../run-slots.ts'
 import { unlessAborted } from '../unless-aborted.ts'
 import { ChatGPTError, imageRunError, planCancelled, routedModelError } from './chatgpt-errors.ts'
@@ -38,7 +39,6 @@ interface GenerationOptions {
 
 const textSlots = 8
 const retryDelayMs = 2000
-const maxPromptLength = 200_000
 const maxImages = 12
 
 interface PlanGeneration extends Pick<ChatGPTPlan, 'generate' | 'generateImage'> {
@@ -126,7 +126,7 @@ export function createPlanGeneration({
 
     async generate(request, options = {}) {
       const { prompt, images = [] } = request
-      if (!prompt.trim() || prompt.length > maxPromptLength) {
+      if (!prompt.trim() || prompt.length > MAX_PROMPT_LENGTH) {
         throw new AppError('Prompt fehlt oder ist zu groß.')
       }
       if (images.length > maxImages) throw new AppError('Zu viele Bilder für eine Anfrage.')

@@ -81,9 +81,13 @@ for (const [what, turn, code, request] of failures) {
   })
 }
 
-test('a turn has its full time once the program has found a connection', async () => {
-  const lost = { method: 'error', params: { error: { message: 'Reconnecting... 5/5' }, willRetry: true } }
-  const { ask } = await aServer([{ answer: 'late', pauseMs: 1000, events: [lost], delayMs: 1000 }])
+const lost = { method: 'error', params: { error: { message: 'Reconnecting... 5/5' }, willRetry: true } }
+const writing = { method: 'item/agentMessage/delta', params: { itemId: 'i1', delta: 'la' } }
+test.each([
+  ['once the program has found a connection', lost],
+  ['after each word that the model writes', writing],
+])('a turn has its full time %s', async (_when, event) => {
+  const { ask } = await aServer([{ answer: 'late', pauseMs: 1000, events: [event], delayMs: 1000 }])
   assert.equal(await ask({ timeoutMs: 1600 }), 'late')
 })
 

@@ -246,8 +246,10 @@ async function runTurn<T>(
     onClosed: outcome.reject,
     onNotification(method, params) {
       if (params.threadId !== threadId) return
-      // Where one kind of connection is blocked, minutes go by until the program takes another.
-      if (params.willRetry === true || method === 'warning') limit.refresh()
+      // Where one kind of connection is blocked, minutes go by until the program takes another. Long slideshows take as
+      // long to write: cut off, they would be written once more, and cut off again.
+      const isAtWork = ['warning', 'item/agentMessage/delta'].includes(method)
+      if (isAtWork || params.willRetry === true) limit.refresh()
       if (method === 'warning' && /falling back from websockets/i.test(String(params.message))) {
         request.onSocketsFail()
       }

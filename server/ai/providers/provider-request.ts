@@ -14,7 +14,8 @@ export interface ProviderCallOptions {
   timeoutMs?: number
 }
 
-export const MAX_PROMPT_LENGTH = 100_000
+/** Room to write the longest slideshow anew, beside all that its originals say. */
+export const MAX_PROMPT_LENGTH = 200_000
 
 // How each provider wants to see its key.
 export const bearer = (apiKey: string) => ({ authorization: `Bearer ${apiKey}` })

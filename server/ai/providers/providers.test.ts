@@ -361,7 +361,7 @@ describe('what goes wrong is said in plain words', () => {
       // Another try is refused, too: only another AI helps.
       details: { recovery: 'settings' },
     },
-    { request: { prompt: 'x'.repeat(100_001) }, message: 'Prompt fehlt oder ist zu groß.' },
+    { request: { prompt: 'x'.repeat(200_001) }, message: 'Prompt fehlt oder ist zu groß.' },
     { request: { images: Array(9).fill(png) }, message: 'Ungültige oder zu große Bilddaten.' },
     { request: { images: ['/etc/hosts'] }, message: 'Ungültige oder zu große Bilddaten.' },
     { request: { signal: AbortSignal.abort() }, message: 'AI-Anfrage abgebrochen.' },
@@ -422,6 +422,13 @@ test('a model that chats back, or says nothing, is asked for JSON once more', as
   expect(fakes.requests[1]?.body.messages[0].content).toBe('Danke!\n\nReturn ONLY valid JSON.')
   await expect(ask(request)).rejects.toMatchObject({ code: 'AI_REQUEST_FAILED' })
   expect(fakes.requests).toHaveLength(4)
+})
+
+test('what Google takes for somebody else’s words is written once more', async () => {
+  const parts = [{ text: '{"title":"The Lord is my shepherd"}' }]
+  const answers = [{ finishReason: 'RECITATION' }, { content: { parts }, finishReason: 'STOP' }]
+  const fetchImpl = async () => Response.json({ candidates: [answers.shift()] })
+  expect(await ask({ provider: 'gemini', fetchImpl })).toEqual({ title: 'The Lord is my shepherd' })
 })
 
 test('a caller who gives up ends the request at once', async () => {

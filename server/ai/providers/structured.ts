@@ -74,6 +74,8 @@ export async function requestStructured(request: StructuredRequest): Promise<unk
       if (cutShort.has(ending)) {
         throw responseError('Die KI-Antwort wurde zu lang und brach ab. Versuche es mit weniger Slides.')
       }
+      // Google takes an answer for somebody else's words now and then, and seldom the next one.
+      if (ending === 'RECITATION' && question === prompt) return ''
       if (refused.has(ending)) throw refusedError(provider)
       return family.answer(reply)
     }

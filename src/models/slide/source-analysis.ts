@@ -59,8 +59,11 @@ export const STYLE_KEYS = Object.freeze(Object.keys(STYLE_RULES)) as readonly (k
 /** A slide's image style counts as read only with all of these. */
 export const STYLE_CORE = Object.freeze(STYLE_KEYS.slice(0, 9))
 
+/** Of what a slide means, and of its translation. */
+export const MEANING_LENGTH = 1600
+
 const meaningText = rule(
-  (value) => typeof value === 'string' && value.length <= 1600,
+  (value) => typeof value === 'string' && value.length <= MEANING_LENGTH,
   'Ungültige Inhaltsbedeutung.',
 )
 
