@@ -124,7 +124,7 @@ export function createMetricProviders({
   instagramInsightsNewest = INSTAGRAM_INSIGHTS_NEWEST,
   maxPosts = MAX_SYNC_POSTS,
 }: ProvidersOptions): MetricProviders {
-  async function call(
+  async function callOnce(
     address: string,
     query: Record<string, string>,
     init: RequestInit = {},
@@ -150,6 +150,14 @@ export function createMetricProviders({
     if (error) throw providerError(recordOf(error), httpStatus)
     throw new ProviderError(`HTTP ${httpStatus}`, { code: 'http', httpStatus })
   }
+
+  /** After a year of posts it takes hundreds of requests, and one that a platform stumbled over would fail them all. */
+  const call: typeof callOnce = (...request) =>
+    callOnce(...request).catch((error) => {
+      const hasStumbled = error instanceof ProviderError && Number(error.httpStatus) >= 500
+      if (!hasStumbled) throw error
+      return callOnce(...request)
+    })
 
   const bearer = (access: string) => ({ Authorization: `Bearer ${access}` })
 

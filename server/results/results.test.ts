@@ -299,6 +299,7 @@ test('posts made here are measured when the page opens, now and then, and never 
   expect((await refresh('manual')).results.instagram.status).toBe('ok')
   // The clock was ahead, and is set back.
   room.clock.now -= 9 * DAY_MS
+  room.platforms.moods.instagram = 'stumbling'
   expect((await refresh()).results.instagram.status).toBe('ok')
 
   publish({ accountTargets: { instagram: { profileId: 'p', expectedHandle: 'somebody' } } })

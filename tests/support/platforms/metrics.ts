@@ -30,7 +30,15 @@ export interface MeasuredPost {
 }
 
 /** What goes wrong with every request to a platform. */
-export type MetricsMood = 'signed-out' | 'busy' | 'silent' | 'garbled' | 'beside-the-point' | undefined
+export type MetricsMood =
+  | 'signed-out'
+  | 'busy'
+  | 'silent'
+  | 'garbled'
+  | 'beside-the-point'
+  /** Every other request fails, and would be answered if it were made again. */
+  | 'stumbling'
+  | undefined
 
 export const RELAY = 'https://radarez.example/api/metrics/oauth'
 export const YOUTUBE_CHANNEL = 'UCloma12345'
@@ -285,6 +293,12 @@ export function createMetricsPlatforms() {
     }
     if (mood === 'garbled') return new Response('<html>Come back later</html>')
     if (mood === 'beside-the-point') return Response.json({ message: 'Come back later' })
+    if (mood === 'stumbling' && calls.length % 2 === 1) {
+      return Response.json(
+        { error: { code: 2, message: 'Please retry your request later.' } },
+        { status: 500 },
+      )
+    }
     if (mood === 'busy') {
       const error = { code: platform === 'instagram' ? 80002 : 4, message: 'Too many calls' }
       return Response.json({ error }, { status: 400 })
