@@ -73,7 +73,7 @@ export type ListedAutomation = Omit<Automation, 'history'> & {
     message: string
     recovery?: Recovery | null
     /** Nobody need do anything about it. */
-    goesOn: boolean
+    goesOn?: boolean
     at: string
   } | null
   nextRunAt: string | null
