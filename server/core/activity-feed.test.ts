@@ -214,6 +214,20 @@ test.each(['unlock', 'retry'])(
   },
 )
 
+test('that an automation has failed is news once, however often it tries again by itself', () => {
+  const run = { id: 'r1', automationId: 'a', state: 'failed', error: { code: 'rate-limited' } }
+  const times = { createdAt: minutesAgo(90), slotAt: minutesAgo(-90), retryAt: minutesAgo(-30) }
+  const isNews = (isWanted?: boolean) => {
+    const [item] = feed({
+      automation: [{ id: 'a', status: 'active' }],
+      'automation-run': [{ ...run, ...times, isWanted }],
+    })
+    expect(item?.unified.reason).toBe('Radarez versucht es weiter.')
+    return item?.startedAt !== null
+  }
+  expect([isNews(), isNews(false)]).toEqual([true, false])
+})
+
 test('nobody is told that a draft is ready which they have deleted for good', () => {
   const run = { id: 'r1', state: 'ready', draftId: 'd1', updatedAt: minutesAgo(5) }
   const shown = (draft: JsonRecord[]) => feed({ 'automation-run': [run], draft }).map(({ id }) => id)

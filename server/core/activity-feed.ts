@@ -2,7 +2,12 @@ import { clipText } from '../../src/models/core/clip-text.ts'
 import { type JsonRecord, listOf, recordOf, recordsOf } from '../../src/models/core/json.ts'
 import { type CreationJob, isOpenCreation } from '../../src/models/creation/creation-job.ts'
 import { type CreationStep, creationSteps } from '../../src/models/creation/creation-steps.ts'
-import { RUN_ERROR_LABELS } from '../../src/models/planning/automation.ts'
+import {
+  type AutomationRun,
+  isTriedAgain,
+  KEEPS_TRYING,
+  RUN_ERROR_LABELS,
+} from '../../src/models/planning/automation.ts'
 import type { AutopilotReason } from '../../src/models/planning/autopilot-state.ts'
 import { plainText } from '../../src/models/slide/text-spans.ts'
 import { channelPostStatus } from '../../src/models/status/publication-status.ts'
@@ -395,7 +400,9 @@ function runItem(
   const error = recordOf(run.error)
   const unified = heldUp
     ? makeStatus('needs-you', { detail: reasonOf(heldUp), values: heldUp.values })
-    : runStatus(String(run.state), String(error.code), String(error.message ?? ''))
+    : automation?.status === 'active' && isTriedAgain(run as AutomationRun)
+      ? makeStatus('failed', { reason: KEEPS_TRYING })
+      : runStatus(String(run.state), String(error.code), String(error.message ?? ''))
   return {
     id: `automation-run:${run.id}`,
     kind: 'automation-run',
@@ -409,11 +416,14 @@ function runItem(
     unified,
     message: clipText(String(error.message ?? ''), 350),
     updatedAt: stampOf(run),
-    // That it is ready was told before anybody began to plan it.
-    startedAt: run.autopilot ? null : (run.startedAt ?? run.createdAt),
+    startedAt: isRunTold(run) ? null : (run.startedAt ?? run.createdAt),
     signature: ['automation-run', run.id, run.state, heldUp?.key ?? error.code].join('|'),
   }
 }
+
+/** That it is ready was told before anybody began to plan it, and that it failed before it was tried again by itself. */
+const isRunTold = ({ autopilot, state, isWanted }: JsonRecord): boolean =>
+  Boolean(autopilot) || (state === 'failed' && isWanted === false)
 
 function runStatus(state: string, errorCode: string, message: string): StatusRecord {
   if (state === 'cancelled' || errorCode === 'cancelled')

@@ -78,6 +78,7 @@ export default {
   'Sammlung war leer, Startfotos verwendet': 'Collection was empty, used starter photos',
   'Letzter Lauf von dir gestoppt': 'Last run stopped by you',
   'Letzter Lauf fehlgeschlagen: {reason}': 'Last run failed: {reason}',
+  'Radarez versucht es weiter.': 'Radarez keeps trying.',
   // What still blocks starting the automation
   'Wähle mindestens ein Thema': 'Add at least one topic',
   'Streiche welche: Höchstens 8 passen.': 'Remove some: 8 at most.',

@@ -91,6 +91,7 @@ export class AutomationWorld {
   private publisher!: Publisher
   private planning!: Planning
   private readonly automations: string[] = []
+  private aiReturnsAt = 0
   private isLossy = false
   private isDead = false
   /** Counts its starts. */
@@ -177,7 +178,10 @@ export class AutomationWorld {
       generate: async () => ({}) as never,
       collection: () => ({ items: [] }),
       compose: async ({ topic }) => {
-        if (this.chance(0.1)) throw new AppError('Überlastet.', { code: 'provider-busy' })
+        if (this.chance(0.1)) this.aiReturnsAt = this.clock + this.random() * 6 * hour
+        if (this.clock < this.aiReturnsAt) {
+          throw new AppError('Überlastet.', { code: 'provider-busy', details: { recovery: 'retry' } })
+        }
         // Its owner thinks better of it while the AI writes.
         if (this.chance(0.2)) await this.act()
         if (life !== this.life) throw new Killed()

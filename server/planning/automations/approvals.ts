@@ -7,6 +7,7 @@ import {
   type AutomationRun,
   type AutopilotRecord,
   autopilotActive,
+  isTriedAgain,
   MAX_AUTOMATION_SLIDES,
   MAX_PER_DAY,
   MAX_TOPICS,
@@ -216,6 +217,7 @@ export function createApprovals({
             code: failed.error?.code || 'error',
             message: clipText(failed.error?.message ?? '', 300),
             recovery: failed.error?.recovery ?? null,
+            goesOn: automation.status === 'active' && isTriedAgain(failed),
             at: failed.updatedAt,
           }
         : null,

@@ -21,7 +21,7 @@ import type { DocumentStore } from '../../core/document-store.ts'
 import type { FallbackPhotos } from '../fallback-photos.ts'
 import type { KnownIds } from './automation-input.ts'
 import { choosePhotos } from './automation-photos.ts'
-import { mayBeUnlocked, type RunFailure } from './automation-runs.ts'
+import { comesBack, mayBeUnlocked, type RunFailure } from './automation-runs.ts'
 import { isOffline, offlineIdeas } from './offline-texts.ts'
 import { isOwnTopic, researchSeeds } from './research-seeds.ts'
 
@@ -202,7 +202,12 @@ export function createAutomationGenerator(options: GeneratorOptions) {
   }
 
   const blocked = (message: string, job?: CreationJob): { error: RunFailure } => ({
-    error: { code: 'creation-blocked', message: message.slice(0, 300), recovery: recoveryIn(job) },
+    error: {
+      code: 'creation-blocked',
+      message: message.slice(0, 300),
+      recovery: recoveryIn(job),
+      comesBack: comesBack(recoveryIn(job), job?.failureCode),
+    },
   })
 
   const tagFor = (run: AutomationRun, job: Pick<CreationJob, 'automation'>) => ({

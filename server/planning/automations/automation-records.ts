@@ -20,7 +20,7 @@ import {
   themeText,
   withOthersChanges,
 } from './automation-input.ts'
-import { isAwaited, isMissed, isOnlyGivenUp, type Runs } from './automation-runs.ts'
+import { isAwaited, isMissed, isOnlyGivenUp, isWaiting, ONCE_MORE, type Runs } from './automation-runs.ts'
 import {
   DAY_MS,
   type EffectiveSchedule,
@@ -118,11 +118,15 @@ export function createAutomationRecords({
     slotsBetween(scheduleOf(automation), at - 1, at).length > 0
 
   /** What stood in the way of these drafts is gone. Nobody waits for those whose time was given up meanwhile. */
-  function makeAfterAll(automation: Automation, wasHeldUp: (run: AutomationRun) => boolean): void {
+  function makeAfterAll(
+    automation: Automation,
+    wasHeldUp: (run: AutomationRun) => boolean,
+    tries: Partial<AutomationRun> = { reason: null, retryAt: null, error: null, attempts: 0 },
+  ): void {
     for (const run of runs.ofAutomation(automation.id)) {
       const slot = Date.parse(run.slotAt)
       if (slot <= now() || !hasSlot(automation, slot) || !wasHeldUp(run)) continue
-      runs.move(run, 'queued', { reason: null, retryAt: null, error: null, attempts: 0 })
+      runs.move(run, 'queued', tries)
     }
   }
 
@@ -273,6 +277,10 @@ export function createAutomationRecords({
       checkedAt: new Date(checkedAt).toISOString(),
     })
   }
+
+  /** Nobody need look after it: an AI that was away may answer by now, and the draft can still be in time. */
+  const isDueAgain = (run: AutomationRun) =>
+    Boolean(run.retryAt) && isMissed(run, now()) && !isWaiting(run.retryAt, now()) && !runs.isForOwner(run)
 
   /** Whatever the last one failed at, be it its limit, says what else would help. */
   const isForOtherAi = (run: AutomationRun) =>
@@ -463,7 +471,11 @@ export function createAutomationRecords({
     /** Turns the slots that are due, or will be soon, into runs. Looking twice changes nothing. */
     schedulePass(): void {
       for (const automation of all()) {
-        if (automation.status === 'active') store.transaction(() => passOne(automation))
+        if (automation.status !== 'active') continue
+        store.transaction(() => {
+          passOne(automation)
+          makeAfterAll(automation, isDueAgain, ONCE_MORE)
+        })
       }
     },
   }

@@ -4,7 +4,12 @@ import { AppError, messageOf } from '../../../src/models/core/app-error.ts'
 import { clamp } from '../../../src/models/core/numbers.ts'
 import { textForm } from '../../../src/models/core/text.ts'
 import { type CreationJob, DRAWING_CUT_OFF } from '../../../src/models/creation/creation-job.ts'
-import type { Automation, AutomationRun, RunState } from '../../../src/models/planning/automation.ts'
+import {
+  type Automation,
+  type AutomationRun,
+  isTriedAgain,
+  type RunState,
+} from '../../../src/models/planning/automation.ts'
 import type { DocumentStore } from '../../core/document-store.ts'
 
 const TRANSITIONS: Readonly<Record<RunState, readonly RunState[]>> = {
@@ -28,6 +33,14 @@ const TRANSIENT_CODES: readonly string[] = [
 ]
 const MAX_ATTEMPTS = 3
 const RETRY_BACKOFF_MS = [2, 5, 10].map((minutes) => minutes * 60_000)
+/** So often is an AI asked again that was away for longer. */
+const NEXT_LOOK_MS = 30 * 60_000
+/** One more try of a draft whose owner has heard already that it failed: they are told nothing of another failure. */
+export const ONCE_MORE: Partial<AutomationRun> = {
+  attempts: MAX_ATTEMPTS - 1,
+  isWanted: false,
+  retryAt: null,
+}
 /** After a restart, the keychain waits for its owner's password, and they may be at lunch: an hour and a half. */
 const MAX_LOCKED_ATTEMPTS = 12
 const KEPT_EVENTS = 20
@@ -61,7 +74,15 @@ export interface RunFailure {
   code: string
   message: string
   recovery?: Recovery | null
+  /** The AI is away, or has reached its limit, and will answer again without anybody. */
+  comesBack?: boolean
 }
+
+/** Answers that can't be used, or that the disk refuses, which has no code. Each further one is paid for, too. */
+const UNUSABLE_CODES: readonly unknown[] = ['CHATGPT_BAD_RESPONSE', 'AI_PROVIDER_RESPONSE', null, undefined]
+
+export const comesBack = (recovery: Recovery | null, code: unknown): boolean =>
+  recovery === 'wait' || (recovery === 'retry' && !UNUSABLE_CODES.includes(code))
 
 export function failureOf(error: unknown): RunFailure {
   const message = (messageOf(error) || textForm(error)).slice(0, 300)
@@ -72,7 +93,12 @@ export function failureOf(error: unknown): RunFailure {
   const given = textForm(code) || textForm((cause as { code?: unknown } | undefined)?.code) || textForm(name)
   const recovery = recoveryOf(error)
   const own = recovery === 'key' ? 'ai-key' : (refusal ?? OWN_CODES[given])
-  return { code: own ?? (textForm(code) || 'error'), message, recovery }
+  return {
+    code: own ?? (textForm(code) || 'error'),
+    message,
+    recovery,
+    comesBack: comesBack(recovery, code),
+  }
 }
 
 interface NewRun {
@@ -82,7 +108,8 @@ interface NewRun {
   reason?: string | null
 }
 
-export const isAwaited = ({ state }: AutomationRun): boolean => state === 'queued' || state === 'generating'
+export const isAwaited = (run: AutomationRun): boolean =>
+  run.state === 'queued' || run.state === 'generating' || isTriedAgain(run)
 
 /** A promised draft that failed, and not because its owner stopped it, while there is still time to make it. */
 export const isMissed = ({ state, trigger, slotAt, error }: AutomationRun, now: number): boolean =>
@@ -203,7 +230,7 @@ export function createRuns({ store, now }: RunsOptions) {
     note: (run: AutomationRun, patch: Partial<AutomationRun>): AutomationRun =>
       store.put('automation-run', { ...run, ...patch, updatedAt: time() }),
 
-    failOrRetry(id: string, failure: RunFailure): AutomationRun | null {
+    failOrRetry(id: string, { comesBack, ...failure }: RunFailure): AutomationRun | null {
       const run = get(id)
       if (run?.state !== 'generating') return run
       const error = { ...failure, at: time() }
@@ -214,10 +241,12 @@ export function createRuns({ store, now }: RunsOptions) {
       const mayPass = code === 'creation-blocked' || code.startsWith('CHATGPT_')
       const goesOn = mayPass && recovery === 'retry' && !isAsked && !isForOwner(run)
       const mayRetry = (goesOn || TRANSIENT_CODES.includes(code)) && run.attempts < MAX_ATTEMPTS
-      if (!mayRetry && (isAsked || !mayBeUnlocked(run, recovery)))
-        return move(run, 'failed', { error, pendingJobId: null })
-      const backoff = RETRY_BACKOFF_MS[clamp(run.attempts, 1, MAX_ATTEMPTS) - 1]!
-      const retryAt = new Date(now() + backoff).toISOString()
+      const after = (ms: number) => new Date(now() + ms).toISOString()
+      if (!mayRetry && (isAsked || !mayBeUnlocked(run, recovery))) {
+        const retryAt = comesBack ? after(NEXT_LOOK_MS) : null
+        return move(run, 'failed', { error, retryAt, pendingJobId: null })
+      }
+      const retryAt = after(RETRY_BACKOFF_MS[clamp(run.attempts, 1, MAX_ATTEMPTS) - 1]!)
       return move(run, 'queued', { error, retryAt, pendingJobId: null })
     },
 

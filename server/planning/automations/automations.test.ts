@@ -596,6 +596,56 @@ test('a slideshow with AI pictures whose connection is lost is tried again, but 
   expect(runsOf()).toMatchObject([{ state: 'failed' }])
 })
 
+const isMadeLater = { state: 'ready', draftId: expect.any(String), error: null }
+test.each([
+  { what: 'a used-up limit', error: new ChatGPTError('CHATGPT_PLAN_LIMIT'), run: isMadeLater },
+  { what: 'an outage', error: new ChatGPTError('CHATGPT_FAILED'), run: isMadeLater },
+  // Each answer is paid for.
+  {
+    what: 'an answer without use',
+    error: new ChatGPTError('CHATGPT_BAD_RESPONSE'),
+    run: { state: 'failed' },
+  },
+  {
+    what: 'a refused key',
+    error: new AppError('Nein.', { details: { recovery: 'key' } }),
+    run: { state: 'failed', attempts: 1 },
+  },
+])(
+  'after hours of $what, the draft of a post that is still to come is $run.state',
+  async ({ error, run }) => {
+    saveAutomation({ schedule: { times: ['18:00'] } })
+    const works = compose.getMockImplementation()!
+    compose.mockRejectedValue(error)
+    for (let minutes = 0; minutes < 360; minutes += 5) {
+      server.schedulePass()
+      await server.processPass()
+      clock += 5 * 60_000
+    }
+    // Every half an hour is enough.
+    expect(compose.mock.calls.length).toBeLessThan(18)
+    const { automations } = (await ask('GET', '')).body
+    const goesOn = run.state === 'ready'
+    expect(automations).toMatchObject([{ lastFailure: { goesOn } }])
+    compose.mockImplementation(works)
+    clock += hour
+    server.schedulePass()
+    await server.processPass()
+    expect(runsOf()).toMatchObject([run])
+  },
+)
+
+test('a draft whose AI comes back after its time is left to its owner', async () => {
+  saveAutomation({ schedule: { times: ['09:00'] } })
+  server.schedulePass()
+  compose.mockRejectedValueOnce(new ChatGPTError('CHATGPT_PLAN_LIMIT'))
+  await server.processPass()
+  clock += 3 * hour
+  server.schedulePass()
+  await server.processPass()
+  expect(runsOf()[0]).toMatchObject({ state: 'failed' })
+})
+
 test.each([-25308, undefined])(
   'a keychain that stays locked for an hour costs no draft (%s)',
   async (status) => {

@@ -68,7 +68,8 @@ export function failureFields(error: unknown): Failure {
 }
 
 /** The same of a slideshow in the making, also where the disk has refused what was made. */
-export function creationFailure(cause: unknown): Failure {
+export function creationFailure(cause: unknown): Failure & { failureCode: string | null } {
   const error = storageProblem(cause) ?? cause
-  return { errorDetail: messageOf(error), recovery: recoveryOf(error) }
+  const failureCode = (error instanceof AppError && error.code) || null
+  return { errorDetail: messageOf(error), recovery: recoveryOf(error), failureCode }
 }

@@ -155,6 +155,8 @@ export interface CreationJob extends JsonRecord, RemixJobFields {
   errorDetail?: string | null
   /** What helps against it. */
   recovery?: Recovery | null
+  /** Of the error that blocked it. */
+  failureCode?: string | null
   token?: string | null
   cancelledAt?: string
   events?: CreationEvent[]

@@ -72,6 +72,8 @@ export type ListedAutomation = Omit<Automation, 'history'> & {
     code: string
     message: string
     recovery?: Recovery | null
+    /** Nobody need do anything about it. */
+    goesOn?: boolean
     at: string
   } | null
   nextRunAt: string | null

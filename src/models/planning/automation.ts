@@ -163,6 +163,14 @@ export type AutomationRun = {
   updatedAt: string
 }
 
+/** It failed at an AI that comes back, which is asked again before the draft is due. */
+export const isTriedAgain = ({
+  state,
+  retryAt,
+  slotAt,
+}: Pick<AutomationRun, 'state' | 'retryAt' | 'slotAt'>): boolean =>
+  state === 'failed' && Boolean(retryAt) && String(retryAt) < slotAt
+
 // What people read of a run. German.
 
 export const RUN_LABELS: Readonly<Record<RunState, string>> = Object.freeze({
@@ -173,6 +181,8 @@ export const RUN_LABELS: Readonly<Record<RunState, string>> = Object.freeze({
   skipped: 'Übersprungen',
   cancelled: 'Abgebrochen',
 })
+
+export const KEEPS_TRYING = 'Radarez versucht es weiter.'
 
 export const SKIP_REASONS: Readonly<Record<string, string>> = Object.freeze({
   'app-closed': 'Radarez war zu',

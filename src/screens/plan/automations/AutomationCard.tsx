@@ -14,7 +14,7 @@ import { Spinner } from '../../../kit/Spinner.tsx'
 import { Switch } from '../../../kit/Switch.tsx'
 import { LinkButton } from '../../../kit/TextLink.tsx'
 import { Tooltip } from '../../../kit/Tooltip.tsx'
-import { type AutopilotAccounts, canPostByItself } from '../../../models/planning/automation.ts'
+import { type AutopilotAccounts, canPostByItself, KEEPS_TRYING } from '../../../models/planning/automation.ts'
 import type { ListedAutomation } from '../../../models/planning/automation-views.ts'
 import {
   AUTOPILOT_PAUSE_MESSAGES,
@@ -242,7 +242,7 @@ function RunLine({ automation, isBusy, onRetry }: AutomationCardProps) {
       >
         <Icon icon={isStopped ? CircleSlash : TriangleAlert} size={14} />
         <span>
-          {failure}{' '}
+          {lastFailure.goesOn ? `${failure} · ${t(KEEPS_TRYING)}` : failure}{' '}
           {!isForEditor && (
             <LinkButton disabled={isBusy} onClick={() => onRetry(lastFailure.runId)}>
               <Icon icon={RotateCcw} size={12} /> {t('Erneut versuchen')}
