@@ -380,6 +380,28 @@ test('another post with the same caption, which the platform did not name, is no
   expect(await views.findPostedByHand(post, 'tiktok')).toBeUndefined()
 }, 30_000)
 
+test("what was posted by hand is found beside last week's part of a series, which the platform did not name", async () => {
+  report('submitting', { earlierPosts: [] })
+  const lastWeek = postOnPlatform('content')
+  const receipt = { confirmed: true, account: 'my.shop', profileId: 'tt-1', signal: 'explicit-success' }
+  report('published', { receipt })
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 7 * 86_400_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  room.store.put('draft', aDraft({ id: 'next' }))
+  const request = {
+    draftId: 'next',
+    channels: ['tiktok'],
+    images: [await aSlidePicture(3), await aSlidePicture(4)],
+  }
+  const { id: publicationId } = await room.publisher.prepare(await aReviewedRequest(request))
+  claim = room.claim(room.publisher.history().find(({ id }) => id === publicationId) as never)
+  report('blocked', { earlierPosts: [lastWeek] })
+  const url = postOnPlatform('content')
+  views = start()
+  const post = { publicationId, workspaceId: 'main' }
+  expect(await views.findPostedByHand(post, 'tiktok')).toMatchObject({ signal: 'verified-post', url })
+}, 30_000)
+
 test('what its person has posted by hand is stored, and its other channel may still go out', async () => {
   report('blocked')
   const { id: publicationId } = await room.publisher.prepare(await aReviewedRequest({ musicQuery: 'Jazz' }))

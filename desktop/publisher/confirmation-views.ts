@@ -396,15 +396,18 @@ export function createConfirmationViews(options: ConfirmationOptions): Confirmat
       const state = publication?.channels[platform]
       if (!publication || !state?.earlierPosts) return undefined
       const publications = await listAllPublications()
-      // One of these may be what shows there.
-      if (namelessTwins(publications, publication, platform).length > 0) return undefined
+      // This run has begun since.
+      const createdAfter = Date.parse(publication.createdAt) - CLOCK_TOLERANCE_MS
+      // One of these may be what shows there, unless it was settled before: a series begins the same every week.
+      const isOlder = ({ channels }: Publication) =>
+        Date.parse(channels[platform]?.updatedAt ?? '') < createdAfter
+      if (!namelessTwins(publications, publication, platform).every(isOlder)) return undefined
       const { account, caption, profileId } = scopeOf(publication, platform)
       const post = {
         platform,
         account,
         caption,
-        // This run has begun since.
-        createdAfter: Date.parse(publication.createdAt) - CLOCK_TOLERANCE_MS,
+        createdAfter,
         known: otherPosts(publications, publication, platform),
         isWhole: true,
         isReel: platform === 'instagram' && publication.instagramMediaType === 'reel',

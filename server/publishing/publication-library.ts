@@ -24,9 +24,11 @@ import { type PublicPublication, publicView } from './public-view.ts'
 import { withShorts } from './publication-glue.ts'
 import { activePublicationStatuses, purgeLineageBlocker } from './publication-mutations.ts'
 import { tombstoneOf } from './publication-store.ts'
+import { removePictures } from './sent-notes.ts'
 import { hasActiveVideoWork, type VideoServices, type VideoWorkRecord } from './video-services.ts'
 
 interface LibraryOptions extends FactSources {
+  data: string
   store: CoreStore
   video: VideoServices
   now: () => string
@@ -44,6 +46,7 @@ const shownFilm = ({ videoProject: film }: PublicPublication) =>
 
 /** The list of publications, which pages ask for every few seconds, and its trash. */
 export function createPublicationLibrary({
+  data,
   store,
   video,
   now,
@@ -232,6 +235,8 @@ export function createPublicationLibrary({
       },
       remove: () => remove(ids, workspaceId),
     })
+    // The posts are gone, whatever holds on to a file of theirs.
+    await Promise.allSettled(removedPublicationIds.map((id) => removePictures(data, id)))
     return { removedPublicationIds }
   }
 

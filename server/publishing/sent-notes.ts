@@ -1,4 +1,5 @@
 import { existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { mayBeOut } from '../../src/models/publishing/publication-evidence.ts'
@@ -95,6 +96,13 @@ function createNotes(data: string) {
     },
     ids: (kind: SentKind): string[] => namesIn(join(data, folders[kind])),
   }
+}
+
+/** A post was removed for good. Of its files, only the notes of what was sent stay. */
+export async function removePictures(data: string, publicationId: string): Promise<void> {
+  const folder = join(data, folders.publication, publicationId)
+  const pictures = namesIn(folder).filter((name) => !/^(?:sent|short-begun)\b/.test(name))
+  await Promise.all(pictures.map((name) => rm(join(folder, name), { recursive: true, force: true })))
 }
 
 /** The store for whoever sends. */
