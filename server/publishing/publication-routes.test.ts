@@ -34,6 +34,8 @@ test('a slideshow is prepared, listed without its secrets, planned, and sent fro
   const [shown] = await listed()
   expect(shown).toMatchObject({ id, reviewToken, platformPreviews: { instagram: { height: 1350 } } })
   expect(shown).not.toHaveProperty('manifest')
+  // Thousands of posts would each name dozens of files.
+  expect(JSON.stringify(shown)).not.toContain(service.data)
 
   const at = new Date(Date.now() + 3_600_000).toISOString()
   const planned = await act(`${id}/schedule`, { reviewToken, scheduledAt: at })
