@@ -69,7 +69,7 @@ export function createPublishing({
     },
     warmPublicationMusic: (input: JsonRecord) => warmPublicationMusic(video, input),
     routes: [
-      createPublicationRoutes({ store, publisher, video, now, workspaceFor, plannedTimes }),
+      createPublicationRoutes({ data, store, publisher, video, now, workspaceFor, plannedTimes }),
       createApiChannelRoutes({ services: apiChannels, workspaceFor }),
     ],
   }

@@ -1,5 +1,7 @@
 import { createHash } from 'node:crypto'
+import { readdir, rm } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { join } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
@@ -23,10 +25,12 @@ import { comparePosts, type FactSources, openPostFacts } from './post-facts.ts'
 import { type PublicPublication, publicView } from './public-view.ts'
 import { withShorts } from './publication-glue.ts'
 import { activePublicationStatuses, purgeLineageBlocker } from './publication-mutations.ts'
+import { publicationFolder } from './publication-preparation.ts'
 import { tombstoneOf } from './publication-store.ts'
 import { hasActiveVideoWork, type VideoServices, type VideoWorkRecord } from './video-services.ts'
 
 interface LibraryOptions extends FactSources {
+  data: string
   store: CoreStore
   video: VideoServices
   now: () => string
@@ -54,6 +58,7 @@ const WITHOUT_FILES = {
 
 /** The list of publications, which pages ask for every few seconds, and its trash. */
 export function createPublicationLibrary({
+  data,
   store,
   video,
   now,
@@ -247,10 +252,20 @@ export function createPublicationLibrary({
       },
       remove: () => remove(ids, workspaceId),
     })
+    for (const id of removedPublicationIds) await removePictures(publicationFolder(data, id))
     return { removedPublicationIds }
   }
 
   return { sendList, trash, purge }
+}
+
+const PICTURES = /^(?:slide-\d+\.png|instagram|uploads|reel)$/
+
+/** Nothing shows them any more, and a year of posts fills a disk. What says that a post was sent stays beside them. */
+async function removePictures(folder: string): Promise<void> {
+  const names = await readdir(folder).catch(() => [])
+  const pictures = names.filter((name) => PICTURES.test(name))
+  for (const name of pictures) await rm(join(folder, name), { recursive: true, force: true }).catch(() => {})
 }
 
 const jsonType = 'application/json; charset=utf-8'

@@ -1,4 +1,5 @@
-import { rename, rm } from 'node:fs/promises'
+import { readdir, rename, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { withFiles } from '../../src/clients/with-files.ts'
 import { listOf } from '../../src/models/core/json.ts'
@@ -167,7 +168,12 @@ test('only what lies in the trash is removed for good, and stays removed', async
   const purge = () => act('purge', { ids: [id], confirm: 'PURGE_TRASHED_PUBLICATIONS' })
   expect((await purge()).body.code).toBe('publication-not-trashed')
   expect((await act('trash', { ids: [id, id], trashed: true })).body.publications).toHaveLength(1)
+  const files = () => readdir(join(service.data, 'publications', id))
+  expect(await files()).toContain('slide-1.png')
+  // As beside one that was sent.
+  await writeFile(join(service.data, 'publications', id, 'short-begun'), '')
   expect((await purge()).body).toEqual({ removedPublicationIds: [id] })
+  expect(await files()).toEqual(['short-begun'])
   expect((await purge()).status).toBe(404)
   expect((await listed()).map((publication: { id: string }) => publication.id)).not.toContain(id)
 })

@@ -16,6 +16,7 @@ import type { Publisher } from './publisher.ts'
 import type { VideoServices } from './video-services.ts'
 
 interface PublicationRoutesOptions {
+  data: string
   store: CoreStore
   publisher: Publisher
   video: VideoServices
@@ -40,6 +41,7 @@ const notFound = () => new AppError('Veröffentlichung nicht gefunden.', { statu
 
 /** How pages, the phone and the desktop program reach publications. */
 export function createPublicationRoutes({
+  data,
   store,
   publisher,
   video,
@@ -49,6 +51,7 @@ export function createPublicationRoutes({
 }: PublicationRoutesOptions): RouteHandler {
   const { history, factsOf, versionOf, hasShortSince } = publisher
   const library = createPublicationLibrary({
+    data,
     store,
     video,
     now,
