@@ -85,7 +85,7 @@ export class PostingService {
     Object.assign(this, { publisher, claims, access })
     this.routes = [
       access.routes,
-      createPublicationRoutes({ store, publisher, video, now: time, workspaceFor, plannedTimes }),
+      createPublicationRoutes({ data, store, publisher, video, now: time, workspaceFor, plannedTimes }),
       createScheduleRoutes({ scheduler, claims, workspaceFor }),
     ]
     const missed = new Set<string>()
