@@ -44,6 +44,16 @@ const shownFilm = ({ videoProject: film }: PublicPublication) =>
     videoProject: { ...film, files: undefined, plan: { ...recordOf(film.plan), overlay: undefined } },
   }
 
+/** Where the pictures of a post lie, and what proves them, only the service reads: it is nearly half of each post. */
+const WITHOUT_FILES = {
+  imagePaths: undefined,
+  instagramHashes: undefined,
+  videoImagePaths: undefined,
+  videoImageHashes: undefined,
+  optimizedInstagramImages: undefined,
+  optimizedTiktokImages: undefined,
+}
+
 /** The list of publications, which pages ask for every few seconds, and its trash. */
 export function createPublicationLibrary({
   data,
@@ -85,7 +95,12 @@ export function createPublicationLibrary({
     const facts = factsNow()
     const publications = withShorts(all, works)
       .filter((publication) => belongsToWorkspace(publication, workspaceId))
-      .map((publication) => ({ ...publication, ...facts.get(publication.id), ...shownFilm(publication) }))
+      .map((publication) => ({
+        ...publication,
+        ...facts.get(publication.id),
+        ...shownFilm(publication),
+        ...WITHOUT_FILES,
+      }))
     return { text: JSON.stringify({ publications }), publicationRevision }
   }
 

@@ -1,4 +1,4 @@
-import { readdir, rename, rm } from 'node:fs/promises'
+import { readdir, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { withFiles } from '../../src/clients/with-files.ts'
@@ -35,6 +35,8 @@ test('a slideshow is prepared, listed without its secrets, planned, and sent fro
   const [shown] = await listed()
   expect(shown).toMatchObject({ id, reviewToken, platformPreviews: { instagram: { height: 1350 } } })
   expect(shown).not.toHaveProperty('manifest')
+  // Thousands of posts would each name dozens of files.
+  expect(JSON.stringify(shown)).not.toContain(service.data)
 
   const at = new Date(Date.now() + 3_600_000).toISOString()
   const planned = await act(`${id}/schedule`, { reviewToken, scheduledAt: at })
@@ -168,8 +170,10 @@ test('only what lies in the trash is removed for good, and stays removed', async
   expect((await act('trash', { ids: [id, id], trashed: true })).body.publications).toHaveLength(1)
   const files = () => readdir(join(service.data, 'publications', id))
   expect(await files()).toContain('slide-1.png')
+  // As beside one that was sent.
+  await writeFile(join(service.data, 'publications', id, 'short-begun'), '')
   expect((await purge()).body).toEqual({ removedPublicationIds: [id] })
-  expect(await files()).toEqual([])
+  expect(await files()).toEqual(['short-begun'])
   expect((await purge()).status).toBe(404)
   expect((await listed()).map((publication: { id: string }) => publication.id)).not.toContain(id)
 })
