@@ -1,3 +1,4 @@
+import { inWords } from '../ai/in-words.ts'
 import type { AiRequest, DescribedAiTask, OfflineAnswers } from '../ai/structured-task.ts'
 import { AppError } from '../core/app-error.ts'
 import { type JsonRecord, recordOf } from '../core/json.ts'
@@ -176,12 +177,6 @@ function validateCreatorPlan(answer: unknown, slideCount: number, hasImages: boo
     slides: plan.slides.map((slide, index) => validateSlide(slide, index, hasImages)),
     musicMood: shortText(plan.musicMood, 120) || null,
   }
-}
-
-/** Most models see no schema, and tell of each person or colour in a record of its own. */
-function inWords(value: unknown): string {
-  if (typeof value !== 'object' || value === null) return textForm(value)
-  return Object.values(value).map(inWords).filter(Boolean).join(', ')
 }
 
 function validateSlide(value: unknown, index: number, hasImages: boolean): CreatorPlanSlide {
