@@ -183,9 +183,10 @@ function validateSlide(value: unknown, index: number, hasImages: boolean): Creat
   const slide = recordOf(value)
   const title = shortText(slide.title, 150)
   const imagePrompt = shortText(slide.imagePrompt, 3000)
-  const role = roles.find((known) => known === slide.role)
+  // Many say "cta" or "tip". Storyboards take it for an ending only where it ends the slideshow.
+  const role = roles.find((known) => known === slide.role) ?? (index === 0 ? 'hook' : 'close')
   // Told that there are no images, many models describe none.
-  if (!title || (hasImages && !imagePrompt) || !role || typeof slide.body !== 'string') {
+  if (!title || (hasImages && !imagePrompt) || slide.body === undefined) {
     throw new AppError(`Creator-Plan Slide ${index + 1} ist ungültig.`)
   }
   const visual = recordOf(slide.visual)
