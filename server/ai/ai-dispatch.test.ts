@@ -141,7 +141,7 @@ test('what a template says beside title and body is written anew only where it w
 test('a version of a post with 35 slides gets new texts: all that its originals say has room in the prompt, and what they look like stays out', async () => {
   store.put('settings', { id: 'main', textProvider: 'openai' })
   const texts = Array.from({ length: 35 }, (_, index) => ({ title: `Abend ${index + 1}`, body: '' }))
-  fakes.answer = JSON.stringify({ slides: texts })
+  fakes.answer = JSON.stringify({ slides: texts.map(({ title }) => ({ title, body: null })) })
   const seen = 'Diffuse window light from the left, and calm empty space above a kitchen counter. '.repeat(13)
   const said = 'Tidy up the kitchen before you sit down, and the evening is yours. '.repeat(16)
   const analysed = {

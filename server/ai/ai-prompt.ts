@@ -37,8 +37,10 @@ const slidesTask: DescribedAiTask = {
     `slides with a slides array; each slide must have string title and body${request.rewrite ? ', the body empty where currentSlides has a title alone' : ''}${rewritesTexts(request) ? `. ${REWRITE_TEXTS}` : ''}`,
   validate(answer, request) {
     const { slideCount } = request
+    // Many models say null where a slide has no text.
+    const isText = (text: unknown) => typeof text === 'string' || text === null
     const isSlide = (slide: unknown): slide is JsonRecord =>
-      isRecord(slide) && typeof slide.title === 'string' && typeof slide.body === 'string'
+      isRecord(slide) && isText(slide.title) && isText(slide.body)
     const says = (slide: JsonRecord = {}) => `${slide.title ?? ''}${slide.body ?? ''}`.trim() !== ''
     // New words replace the old ones, and nobody asks for none.
     const had = recordsOf(request.currentSlides)
@@ -52,8 +54,8 @@ const slidesTask: DescribedAiTask = {
     }
     // Words are asked for. A picture or a layer in the answer would end up on the slide.
     const slides = answer.slides.map(({ title, body, icon, texts }) => ({
-      title,
-      body,
+      title: title ?? '',
+      body: body ?? '',
       ...(icon ? { icon } : {}),
       ...(rewritesTexts(request) && isTextList(texts) ? { texts } : {}),
     }))

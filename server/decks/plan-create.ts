@@ -52,13 +52,13 @@ export function createIdeaPlanner({ generate, workspaceFor }: CreatePlannerOptio
   }
 }
 
-/** What was added in the storyboard finds room beside a long idea. */
-function topicOf({ topic, hook, tone }: StoryboardBrief, idea: string): string {
-  const added = [hook && `\nHook-Idee: ${hook}`, tone && `\nTon: ${tone}`].join('')
-  return clipText(clipText(idea, Math.max(topic.length, 500 - added.length)) + added, 500)
+/** What was added in the storyboard stands beside all of the idea. */
+function topicOf({ hook, tone }: StoryboardBrief, idea: string): string {
+  return [clipText(idea, 500), hook && `Hook-Idee: ${hook}`, tone && `Ton: ${tone}`]
+    .filter(Boolean)
+    .join('\n')
 }
 
 function benefitOf({ audience }: StoryboardBrief, { benefit }: Workspace): string {
-  const parts = [cardText(benefit, 800), audience && `Zielgruppe: ${audience}`]
-  return clipText(parts.filter(Boolean).join(' · '), 1000)
+  return [cardText(benefit, 1000), audience && `Zielgruppe: ${audience}`].filter(Boolean).join(' · ')
 }

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import type { AiRequest } from '../../src/models/ai/structured-task.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { DRAWING_CUT_OFF } from '../../src/models/creation/creation-job.ts'
+import { creatorPlanTask } from '../../src/models/creator/creator-plan.ts'
 import type { SimilaritySummary } from '../../src/models/remix/remix-text.ts'
 import { approvedCreatorPlan } from '../../src/models/storyboard/approved-plan.ts'
 import { normalizeBrief } from '../../src/models/storyboard/storyboard-brief.ts'
@@ -55,10 +56,15 @@ function setUp({ answer = async (_question: AiRequest): Promise<JsonRecord> => c
 }
 
 test('the AI hears all of a long idea, of which the brief shows the beginning, until its person changes that', async () => {
-  const idea = `${'Ein Abendessen für müde Eltern. '.repeat(11)}Ohne Nüsse!`
-  const brief = normalizeBrief({ topic: idea, hook: 'Pizza?' }, 'create')
-  const generate = vi.fn(async (_question: AiRequest) => ({ slides: [] }))
-  const plan = createIdeaPlanner({ generate, workspaceFor: () => ({ brand: 'Nook' }) as Workspace })
+  const idea = `${'Ein Abendessen für müde Eltern. '.repeat(15)}Ohne Nüsse!`
+  const brief = normalizeBrief({ topic: idea, hook: 'Pizza?', audience: 'Eltern' }, 'create')
+  const benefit = `${'Wir kochen für dich. '.repeat(46)}Ohne Zucker!`
+  const generate = vi.fn(async (question: AiRequest) => {
+    const prompt = creatorPlanTask.describe(question)
+    expect(prompt).toContain(`${benefit} · Zielgruppe: Eltern`)
+    return { slides: [] }
+  })
+  const plan = createIdeaPlanner({ generate, workspaceFor: () => ({ brand: 'Nook', benefit }) as Workspace })
   await plan(brief, { workspaceId: 'main', options: { idea } })
   await plan({ ...brief, topic: 'Frühstück' }, { workspaceId: 'main', options: { idea } })
   const topics = generate.mock.calls.map(([{ topic }]) => topic)

@@ -1,3 +1,4 @@
+import { inWords } from '../../src/models/ai/in-words.ts'
 import type { AiRequest, DescribedAiTask } from '../../src/models/ai/structured-task.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
@@ -74,9 +75,9 @@ function referencePrompt({ imageCount = 0, sourcePositions }: AiRequest): string
 }
 
 /**
- * The part of an answer that was asked for: texts, lists and numbers within their limits, no other fields, and no detail
+ * An answer in the form that was asked for: texts, lists and numbers within their limits, no other fields, and no detail
  * in words that nobody knows. Only some providers hold a model to a schema, and never to the length of a text, and a long
- * word about the light is no reason to pay for a slide twice.
+ * word about the light, or nothing where a text is empty, is no reason to pay for a slide twice.
  */
 export function fitAnswer(answer: unknown): JsonRecord {
   return recordOf(fitted(answer, blueprintSchema))
@@ -89,28 +90,37 @@ function fitted(value: unknown, schema: JsonRecord): unknown {
     const wanted = recordOf(schema.anyOf[0])
     return isKnown(value, wanted) ? fitted(value, wanted) : null
   }
-  const { maxLength, maxItems, minimum, maximum, pattern, enum: choices } = schema
-  if (typeof value === 'number') return clamp(value, Number(minimum ?? value), Number(maximum ?? value))
+  const { type, minLength, maxLength, maxItems, minimum, maximum, pattern, enum: choices } = schema
+  if (type === 'number' || type === 'integer') {
+    const number = Number.parseFloat(textForm(value)) || 0
+    const whole = type === 'integer' ? Math.round(number) : number
+    return clamp(whole, Number(minimum ?? whole), Number(maximum ?? whole))
+  }
   if (Array.isArray(choices) && !choices.includes(value)) {
     return choices.includes('unknown') ? 'unknown' : choices[0]
   }
   // Colours of the whole slideshow must be there, and are only ever stored.
   if (pattern && !isColor(value)) return '#ffffff'
-  if (typeof value === 'string') return typeof maxLength === 'number' ? clipText(value, maxLength) : value
-  if (Array.isArray(value)) {
-    const kept = typeof maxItems === 'number' ? value.slice(0, maxItems) : value
-    return kept.map((entry) => fitted(entry, recordOf(schema.items)))
+  if (type === 'string') {
+    const text = clipText(inWords(value), Number(maxLength ?? Number.POSITIVE_INFINITY))
+    return text || !minLength ? text : undefined
   }
-  if (!isRecord(value)) return value
-  const fields = recordOf(schema.properties)
-  const asked = Object.entries(value).filter(([key]) => Object.hasOwn(fields, key))
-  return Object.fromEntries(asked.map(([key, field]) => [key, fitted(field, recordOf(fields[key]))]))
+  if (type === 'array') {
+    const entries = Array.isArray(value) ? value : value ? [value] : []
+    const kept = entries.slice(0, Number(maxItems ?? entries.length))
+    return kept.map((entry) => fitted(entry, recordOf(schema.items))).filter(Boolean)
+  }
+  if (!isRecord(value)) return undefined
+  const fields = Object.entries(recordOf(schema.properties))
+  return Object.fromEntries(fields.map(([key, field]) => [key, fitted(value[key], recordOf(field))]))
 }
 
 function isKnown(detail: unknown, { $ref, type, enum: choices }: JsonRecord): boolean {
   // Of those that may be missing, only colours are described elsewhere.
   if ($ref) return isColor(detail)
   if (Array.isArray(choices)) return choices.includes(detail)
+  // The lines of a text may come as a list.
+  if (type === 'string') return inWords(detail) !== ''
   return typeof detail === (type === 'integer' ? 'number' : type)
 }
 

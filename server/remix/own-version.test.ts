@@ -392,18 +392,23 @@ test('a sloppy answer is tidied, not paid for twice', async () => {
       index: positionsIn(prompt)[place],
       mood: 'Nobody asked for this.',
       imageBrief: 'light '.repeat(400),
-      imageStyle: { ...slide.imageStyle, lighting: 'light '.repeat(60) },
-      content: { ...slide.content, intent: 'call-to-action' },
+      imageStyle: {
+        ...slide.imageStyle,
+        lighting: 'light '.repeat(60),
+        confidence: 'high',
+        avoid: 'lens flare',
+      },
+      content: { ...slide.content, intent: 'call-to-action', uncertainty: null },
       visual: { ...slide.visual, textZone: 'center', titleColor: 'white', titleFontSize: 220 },
-      decorations: Array(9).fill({ ...slide.decorations?.[0], kind: 'emoji', x: -0.02 }),
+      decorations: Array(9).fill({ ...slide.decorations?.[0], kind: 'emoji', x: -0.02, rotation: null }),
     }))
     return { blueprint: { ...blueprint, slides, accent: 'warm gold' } }
   }
   const { blueprint } = await references.analyzePost(TEMPLATE_ID)
   expect(blueprint?.slides.map(({ content }) => content?.visibleText)).toEqual(TEMPLATE_TEXTS)
   expect(blueprint?.slides[7]).toMatchObject({
-    imageStyle: { lighting: expect.stringMatching(/^.{120}$/) },
-    content: { intent: 'unknown' },
+    imageStyle: { lighting: expect.stringMatching(/^.{120}$/), avoid: ['lens flare'] },
+    content: { intent: 'unknown', uncertainty: '' },
     visual: { textZone: null, titleColor: null, titleFontSize: 160 },
   })
 })

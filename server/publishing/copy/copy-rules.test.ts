@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
-import { hasEngagementBait } from '../../../src/models/publishing/post-text-rules.ts'
+import { hasEngagementBait, isPostTitle } from '../../../src/models/publishing/post-text-rules.ts'
 import { publishCopyBasis, substantialChange } from './copy-basis.ts'
 import { keywordHashtags, mixHashtags, youtubeTagsFor } from './copy-hashtags.ts'
 import { cleanTitle, fallbackPublishCopy } from './copy-texts.ts'
@@ -12,8 +12,11 @@ test.each([
   ['Top 5 tips 2024 #fyp viral', 'Top 5 tips'],
   ['— Das hilft wirklich.', 'Das hilft wirklich.'],
   ['[[#ff0000|Rote]] Wörter', 'Rote Wörter'],
+  // No year.
+  ['Was 12000 Schritte mit dir machen', 'Was 12000 Schritte mit dir machen'],
 ])('"%s" is titled "%s"', (text, title) => {
   expect(cleanTitle(text)).toBe(title)
+  expect(isPostTitle(title.padEnd(15, '!'))).toBe(true)
 })
 
 test('a long title ends between two words', () => {

@@ -25,7 +25,7 @@ const clipWithDots = (text: string, limit: number) =>
 export function cleanTitle(value: unknown): string {
   const title = cleanLine(value)
     .replace(HASHTAG, ' ')
-    .replace(/\S*20\d\d\S*/g, ' ')
+    .replace(/\S*(?<!\d)20\d\d(?!\d)\S*/g, ' ')
     .replace(/\bviral\b/gi, ' ')
     .replace(/\s+/g, ' ')
     .replace(/\s+([,.!?:;])/g, '$1')

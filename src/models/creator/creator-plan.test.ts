@@ -37,6 +37,11 @@ test('a cast that is told person by person is drawn in words', () => {
   expect(validate({ ...plan, characters })).toMatchObject({ characters: 'Mia, red scarf, grey hair, a dog' })
 })
 
+test('another word for the task of a slide, or null for no text, costs nobody a second plan', () => {
+  const slides = [slide, { ...slide, body: null, role: 'cta' }]
+  expect(validate({ ...plan, slides })).toMatchObject({ slides: [slide, { ...slide, role: 'close' }] })
+})
+
 test('a page of notes needs no description of an image', () => {
   const bare = { ...slide, imagePrompt: '' }
   const notes = { slideCount: 2, creatorOptions: { style: 'notes' } }

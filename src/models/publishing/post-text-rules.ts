@@ -28,5 +28,5 @@ export function hasEngagementBait(text: string): boolean {
 export const isPostTitle = (title: string): boolean =>
   title.length >= TITLE_MIN_LENGTH &&
   title.length <= TITLE_MAX_LENGTH &&
-  !/#|\bviral\b|20\d\d|[\r\n]/i.test(title) &&
+  !/#|\bviral\b|(?<!\d)20\d\d(?!\d)|[\r\n]/i.test(title) &&
   !hasEngagementBait(title)
