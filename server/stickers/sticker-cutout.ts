@@ -1,3 +1,4 @@
+import { rm } from 'node:fs/promises'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { loadSharp } from '../core/load-sharp.ts'
 import type { CutoutSticker } from './cutout-program.ts'
@@ -50,11 +51,12 @@ export function createStickerCutout({ cutout, importAsset }: StickerCutoutOption
       throw new AppError('Es werden gerade schon Bilder freigestellt. Bitte gleich noch einmal.')
     }
     running++
+    const files: string[] = []
     try {
       const { path } = await cutout(photo)
-      const sticker = await validateCutoutPNG(
-        await trimStickerPNG(path, path.replace(/\.png$/, '-sticker.png')),
-      )
+      const trimmed = path.replace(/\.png$/, '-sticker.png')
+      files.push(path, trimmed)
+      const sticker = await validateCutoutPNG(await trimStickerPNG(path, trimmed))
       const generator = 'vision-cutout'
       const asset = await importAsset({
         ...sticker,
@@ -74,6 +76,7 @@ export function createStickerCutout({ cutout, importAsset }: StickerCutoutOption
       }
     } finally {
       running--
+      for (const file of files) await rm(file, { force: true }).catch(() => {})
     }
   }
 }

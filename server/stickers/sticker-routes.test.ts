@@ -1,3 +1,5 @@
+import { readdir } from 'node:fs/promises'
+import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type RunningService, restarted, startService } from '../../tests/support/start-service.ts'
@@ -53,6 +55,9 @@ test('the subject of a photo becomes a sticker, from a file and from the media o
   const { body: asset } = await service.request('/api/vault', { body: { data } })
   expect((await ask('/cutout', { mediaUrl: asset.url })).body.asset.name).toBe('Freigestellt')
   expect(await ask('/cutout', { mediaUrl: asset.url }, 'acme')).toMatchObject({ status: 404 })
+  // What they were made from is ten times as large.
+  const left = await readdir(join(service.data, 'sticker-cutouts'), { recursive: true })
+  expect(left).toEqual(['input'])
 }, 30_000)
 
 test('what can not become a sticker is refused in plain words', async () => {

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { writeFile } from 'node:fs/promises'
+import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
@@ -97,6 +97,8 @@ export function createStickerRoutes(options: StickerRoutesOptions): RouteHandler
       return await cutOutPhoto(photo, { name, workspaceId })
     } catch (cause) {
       throw explained(cause)
+    } finally {
+      await rm(photo, { force: true }).catch(() => {})
     }
   }
 

@@ -1,5 +1,6 @@
 import { type JSX, type KeyboardEvent, useRef } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { CAPTION_LENGTH } from '../../models/video/video-project.ts'
 
 const countWords = (text: string) => text.split(/\s+/).filter(Boolean).length
 
@@ -51,6 +52,7 @@ export function CaptionInput({
       className="timeline-caption-input"
       aria-label={t('Untertitel bearbeiten')}
       defaultValue={caption.text}
+      maxLength={CAPTION_LENGTH}
       onPointerDown={(event) => event.stopPropagation()}
       onKeyDown={pressed}
       onBlur={(event) => commit(event.currentTarget)}

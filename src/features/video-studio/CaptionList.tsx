@@ -11,6 +11,7 @@ import {
 } from '../../models/video/captions/caption-edits.ts'
 import type { ResolvedCaption } from '../../models/video/captions/resolved-captions.ts'
 import { formatTimecode } from '../../models/video/timeline-operations.ts'
+import { CAPTION_LENGTH } from '../../models/video/video-project.ts'
 import { splitPosition } from './CaptionInput.tsx'
 import { useStudio } from './studio-context.ts'
 
@@ -82,6 +83,7 @@ function CaptionField({ caption: { id, text } }: { caption: ResolvedCaption }): 
     <input
       aria-label={t('Untertitel bearbeiten')}
       value={typed ?? text}
+      maxLength={CAPTION_LENGTH}
       onChange={(event) => write(event.currentTarget.value)}
       onKeyDown={pressed}
       onBlur={() => {
@@ -100,6 +102,7 @@ function NewCaption({ onDone }: { onDone: (text: string) => void }): JSX.Element
       ref={(field) => field?.focus()}
       className="caption-new"
       aria-label={t('Untertitel hinzufügen')}
+      maxLength={CAPTION_LENGTH}
       onKeyDown={(event) => {
         isDiscarded.current = event.key === 'Escape'
         if (event.key !== 'Escape' && event.key !== 'Enter') return

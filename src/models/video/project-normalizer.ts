@@ -6,6 +6,7 @@ import { CAPTION_ANIMATIONS, CAPTION_BOXES, isTextStyle } from './text-styles.ts
 import {
   type AnimationSlot,
   type AnimationSlots,
+  CAPTION_LENGTH,
   CAPTION_MODES,
   CAPTION_SOURCES,
   type CaptionItem,
@@ -154,7 +155,7 @@ function normalizeCaptions(value: unknown): CaptionSettings {
 /** Nothing for a caption without text. */
 export function normalizeCaption(value: unknown): CaptionItem | null {
   if (!isRecord(value)) return null
-  const text = textForm(value.text).replace(/\s+/g, ' ').trim().slice(0, 300)
+  const text = textForm(value.text).replace(/\s+/g, ' ').trim().slice(0, CAPTION_LENGTH)
   if (!text) return null
   const startMs = timeMs(value.startMs)
   const style = normalizeCaptionStyle(value.style)

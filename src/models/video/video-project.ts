@@ -15,6 +15,8 @@ export const PROJECT_MAX_MS = 180_000
 /** Of a recording. */
 export const VOICE_OVER_MAX_BYTES = 80_000_000
 export const MOST_CAPTIONS = 2000
+/** Letters of one caption. */
+export const CAPTION_LENGTH = 300
 export const MAX_SHOTS = 70
 export const MOST_GONE_SLIDES = 35
 export const FADE_MAX_MS = 3000
