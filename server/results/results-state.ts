@@ -119,6 +119,21 @@ function hasWordsOf(
   )
 }
 
+/**
+ * The account under each of its names. TikTok's statistics page tells nothing else of it, and lists its latest posts
+ * alone: whoever has listed one of them before is the same account.
+ */
+function namesakesOf(accountId: string, observations: readonly MetricObservation[]): ReadonlySet<string> {
+  const read = observations.filter(({ source }) => source === 'tiktok-studio')
+  const accounts = new Set([accountId])
+  for (let known = 0; known < accounts.size; ) {
+    known = accounts.size
+    const posts = new Set(read.filter((each) => accounts.has(each.accountId)).map((each) => each.platformId))
+    for (const each of read) if (posts.has(each.platformId)) accounts.add(each.accountId)
+  }
+  return accounts
+}
+
 /** The newer side's number counts; what it doesn't know, the older side may. */
 function mergeObservation(row: ResultPost, observation: MetricObservation): ResultPost {
   const { metrics: listed, observedAt, source, channel, isShort, reach, mediaType } = observation
@@ -337,16 +352,17 @@ export function createResultsState({
     const draftById = new Map(drafts().map((draft) => [draft.id, draft]))
     const record = results.refreshRecord(workspaceId)
 
-    const isConnected = ({ channel, accountId }: MetricObservation) => accountId === accountOf(channel)
+    const observations = results.observations(workspaceId).filter(({ accountId }) => accountId)
+    const tiktokAccounts = namesakesOf(accountOf('tiktok'), observations)
+    const isConnected = ({ channel, accountId }: MetricObservation) =>
+      channel === 'tiktok' ? tiktokAccounts.has(accountId) : accountId === accountOf(channel)
     /**
      * Of every account: a brand may have two on a channel, and only the one read last counts as connected. What its
      * platform lists no more still has the last numbers of a post from here.
      */
     const listings = new Map(
-      results
-        .observations(workspaceId)
-        .filter(({ accountId }) => accountId)
-        .sort(
+      observations
+        .toSorted(
           (a, b) =>
             Number(!a.archived) - Number(!b.archived) ||
             Number(isConnected(a)) - Number(isConnected(b)) ||

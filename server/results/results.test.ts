@@ -593,17 +593,30 @@ test.each([
   })
 })
 
-test('the posts of a renamed account keep the numbers of earlier days', async () => {
-  for (const [views, handle] of [
-    [1000, 'loma'],
-    [1200, 'loma.mornings'],
+test('a renamed account keeps its posts, and their numbers of earlier days', async () => {
+  // The page lists the latest posts alone.
+  const latest = ['7300000000000000003', '7300000000000000002', ids.tiktok]
+  for (const [views, handle, listed] of [
+    [1000, 'loma', latest.slice(1)],
+    [1200, 'loma.mornings', latest.slice(0, 2)],
+    [1300, 'loma.evenings', latest.slice(0, 1)],
   ] as const) {
-    const url = `https://www.tiktok.com/@${handle}/photo/${ids.tiktok}`
-    const rows = [{ platformId: ids.tiktok, url, caption: 'Quiet mornings', views }]
+    const rows = listed.map((platformId) => {
+      const url = `https://www.tiktok.com/@${handle}/photo/${platformId}`
+      return { platformId, url, caption: 'Quiet mornings', views }
+    })
     await room.ask('/api/results/tiktok-studio', { handle, profileId: 'p', rows })
     room.clock.now += DAY_MS
   }
-  expect(await postsNow()).toMatchObject([{ series: [{ views: 1000 }, { views: 1200 }] }])
+  const series = (await postsNow()).map((post: ResultPost) => [
+    post.platformId,
+    post.series?.map(({ views }) => views),
+  ])
+  expect(Object.fromEntries(series)).toEqual({
+    [latest[0]!]: [1200, 1300],
+    [latest[1]!]: [1000, 1200],
+    [latest[2]!]: [1000],
+  })
 })
 
 test('whoever has TikTok’s numbers from its statistics page alone hears of a post that suddenly does well', async () => {
