@@ -25,21 +25,18 @@ function normalizeSubstance(value: unknown): string {
     .trim()
 }
 
+/** What its person has written on a slide beside title and body. */
+export const addedTexts = ({ layers }: { readonly layers?: unknown }): string[] =>
+  recordsOf(layers).flatMap(({ type, visible, text }) =>
+    type === 'text' && visible !== false ? plainText(text).trim() || [] : [],
+  )
+
 export function publishCopyBasis(
   draft: Pick<Draft, 'title' | 'brand' | 'slides' | 'language'>,
   { language }: { language?: string } = {},
 ): CopyBasis {
   const slides = draft.slides.map((slide) =>
-    [
-      slide.title,
-      slide.body,
-      ...recordsOf(slide.layers).flatMap(({ type, visible, text }) =>
-        type === 'text' && visible !== false ? [text] : [],
-      ),
-    ]
-      .map(normalizeSubstance)
-      .filter(Boolean)
-      .join(' '),
+    [slide.title, slide.body, ...addedTexts(slide)].map(normalizeSubstance).filter(Boolean).join(' '),
   )
   return {
     topic: normalizeSubstance(draft.title),

@@ -110,6 +110,18 @@ test.each(['Eigene Version', 'My version', 'My version · Progress so far', 'Unb
   },
 )
 
+test('slides that speak through added texts alone have a post about these', () => {
+  const slides = [['Fix a flat tyre', 'in ten minutes'], ['Find the hole in a bowl of water']].map(
+    (texts) => ({
+      ...{ title: '', body: '' },
+      layers: texts.map((text) => ({ type: 'text', text })),
+    }),
+  )
+  const { title, tiktok } = fallbackPublishCopy({ ...draft('Unbenannt'), slides } as unknown as Draft)
+  expect(title).toBe('Fix a flat tyre')
+  expect(tiktok).toBe('Fix a flat tyre. Find the hole in a bowl of water.')
+})
+
 test('the post of a variant says what it is about, not how it opens', () => {
   const { tiktok } = fallbackPublishCopy(
     draft('Bird calls · Question · Progress so far', 'Who sings at dawn?'),

@@ -6,6 +6,7 @@ import { hasEngagementBait } from '../../../src/models/publishing/post-text-rule
 import { TITLE_MAX_LENGTH, TITLE_MIN_LENGTH } from '../../../src/models/publishing/publication-copy.ts'
 import { plainText } from '../../../src/models/slide/text-spans.ts'
 import { clipWords } from './clip-words.ts'
+import { addedTexts } from './copy-basis.ts'
 import { keywordHashtags } from './copy-hashtags.ts'
 
 /** What a post says besides its slides. */
@@ -68,10 +69,13 @@ export function fallbackPublishCopy(draft: Pick<Draft, 'title' | 'brand' | 'slid
   const idea = cleanLine(draft.idea)
   const name = idea !== topic && idea.startsWith(topic.replace(/…$/, '')) ? '' : topic
   const brand = cleanLine(draft.brand)
-  const [first, ...others] = draft.slides.map(({ title, body }) => ({
-    title: cleanLine(title),
-    body: cleanLine(body),
-  }))
+  const [first, ...others] = draft.slides.map((slide) => {
+    const [title, body] = [cleanLine(slide.title), cleanLine(slide.body)]
+    if (title || body) return { title, body }
+    // Beside others, an added text may be a mere label.
+    const [lead = '', ...rest] = addedTexts(slide).map(cleanLine)
+    return { title: lead, body: rest.join(' ') }
+  })
   const hook = first?.title || first?.body || topic
   const points = others
     .map(({ title, body }) => sentence(title && body ? joined(title, body) : title || body))

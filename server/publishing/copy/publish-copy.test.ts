@@ -329,6 +329,17 @@ test.each([
   },
 )
 
+test('a price that was corrected in an added text goes out in no post as it was', async () => {
+  const offer = (price: string) =>
+    breads('').with(0, { ...breads('')[0]!, layers: [{ type: 'text', text: price }] } as never)
+  write = async () => written('Brote für dich: 4,20 €')
+  save({ slides: offer('4,20 €') })
+  await pass(2000)
+  expect(copy.view(draft())).toMatchObject({ outdated: false })
+  save({ slides: offer('4,50 €') })
+  expect(copy.view(draft())).toMatchObject({ outdated: true })
+})
+
 test('a price that is corrected while the texts are written is corrected in them, too', async () => {
   const answer = Promise.withResolvers<JsonRecord>()
   write = () => answer.promise

@@ -522,7 +522,8 @@ export function createPublishCopyService({
       const isRunning = running.has(id)
       const isQueued = queue.has(id) || timers.has(id)
       const reason = isRunning || isQueued ? null : needsWork(draft)
-      const isOfOthers = Boolean(copy?.fingerprint) && copy?.fingerprint !== hashOf(draft)
+      const isOfOthers =
+        Boolean(copy?.fingerprint) && (copy?.fingerprint !== hashOf(draft) || needsWork(draft) === 'changed')
       const isOutdated = isRunning && isOfOthers
       // While the AI is needed elsewhere, nobody knows how long they take.
       const isSoon = isRunning || (isQueued && !mustWait(isLeased(id)))

@@ -54,6 +54,10 @@ test('post texts are asked for with hashtags that several creators use for what 
     brand: 'Loma',
     hashtagEvidence: { allowlist: observed },
   })
+  const added = [{ type: 'text', text: 'Nur bis Sonntag' }]
+  const sunday = { id: 'd', title: '', slides: [{ title: '', body: '', layers: added }] }
+  await makeSocialCopy(sunday as unknown as Draft)
+  expect(question, 'also with added texts').toMatchObject({ slides: [{ body: 'Nur bis Sonntag' }] })
   // A version with a subject of its own shares the words that fit everywhere, and no post should carry these alone.
   expect(await ask('Yoga', 'Tipps für den Alltag')).toMatchObject({ hashtagEvidence: { allowlist: [] } })
   store.close()

@@ -16,6 +16,7 @@ import { plainText } from '../../../src/models/slide/text-spans.ts'
 import { belongsToWorkspace, LEGACY_WORKSPACE_ID } from '../../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../../core/document-store.ts'
 import { resolveNativeMediaProvenance } from '../native-provenance.ts'
+import { addedTexts } from './copy-basis.ts'
 import { collectHashtagEvidence, type HashtagEvidence } from './hashtag-evidence.ts'
 import { SOCIAL_COPY_TASK } from './social-copy-task.ts'
 
@@ -46,6 +47,12 @@ type CopyJob = {
 }
 
 const brandOf = (draft: Draft) => draft.workspaceId || LEGACY_WORKSPACE_ID
+/** Some write with added texts alone. */
+const wordsOf = ({ slides }: Draft) =>
+  slides.map((slide) => ({
+    title: plainText(slide.title),
+    body: [plainText(slide.body), ...addedTexts(slide)].filter(Boolean).join('\n'),
+  }))
 const lowered = (value: unknown) => textForm(value).trim().toLocaleLowerCase('de')
 
 /**
@@ -116,7 +123,7 @@ export function createSocialCopyJobs({
       { maxCandidates: 30, highViewThreshold: HIGH_VIEWS },
     )
     const topic = plainText(draftTopic({ ...draft }))
-    const slides = draft.slides.map(({ title, body }) => ({ title: plainText(title), body: plainText(body) }))
+    const slides = wordsOf(draft)
     const text = [topic, ...slides.flatMap(({ title, body }) => [title, body])].join('\n')
     const fitting = fittingHashtags(evidence, text)
     const hashtagEvidence = { allowlist: fitting.length < ENOUGH_HASHTAGS ? [] : fitting }
@@ -142,7 +149,9 @@ export function createSocialCopyJobs({
   }
 
   const makeSocialCopy = (draft: Draft) =>
-    shared(generations, `${brandOf(draft)}:${copySourceHash(draft)}`, () => generateSocialCopy(draft))
+    shared(generations, `${brandOf(draft)}:${copySourceHash(draft)}:${JSON.stringify(wordsOf(draft))}`, () =>
+      generateSocialCopy(draft),
+    )
 
   async function saveSocialCopy({ id }: Pick<Draft, 'id'>, result: JsonRecord): Promise<JsonRecord> {
     const draft = store.get<Draft>('draft', id)
