@@ -156,6 +156,14 @@ test('the list of posts leaves out the pictures that a film is drawn from: there
   expect(JSON.stringify(videoProject)).not.toContain('.png')
 })
 
+test('post texts as long as TikTok takes them are kept in Japanese, too', async () => {
+  await service.request('/api/drafts', { body: aDraft({ id: 'long-texts' }) })
+  const text = '朝'.repeat(4000)
+  const edit = { instagram: text, tiktok: text }
+  const kept = await service.request('/api/drafts/long-texts/publish-copy', { body: { edit } })
+  expect(kept.body.publishCopy).toMatchObject(edit)
+})
+
 test('another brand sees nothing of a publication', async () => {
   const { id } = (await prepare('private')).body
   const answer = { status: 404, body: { error: 'Veröffentlichung nicht gefunden.' } }

@@ -28,6 +28,8 @@ interface CopyRoutesOptions {
   now: () => string
 }
 
+/** Two descriptions of 4,000 letters, each of which takes three bytes in Japanese, and thirty hashtags. */
+const MOST_BYTES = 40_000
 const COPY_PATH = /^\/api\/drafts\/([\w-]{1,80})\/publish-copy$/
 const MAINTENANCE =
   'Radarez wird gerade aktualisiert. Dein Entwurf bleibt gespeichert. Bitte gleich erneut versuchen.'
@@ -144,7 +146,7 @@ export function createCopyRoutes(options: CopyRoutesOptions): RouteHandler {
       if (url.searchParams.get('panel') === '1') copy.touch(id)
       copy.ensure(draft)
     } else {
-      const input = await body(request, 20_000)
+      const input = await body(request, MOST_BYTES)
       // Over slow Wi-Fi, what was typed before may have come into the draft meanwhile.
       if (!(await change(store.get<Draft>('draft', id) ?? draft, input, response))) return true
     }
