@@ -7,7 +7,7 @@ const maxSteps = 50_000_000
 export function extractStructuredJson(answer: string | null | undefined): unknown {
   const text = answer ?? ''
   const core = outermost(text)
-  const whole = tryParse(text) ?? tryParse(core) ?? tryParse(withEscapedQuotes(core))
+  const whole = tryParse(text) ?? tryParse(core) ?? tryParse(repaired(core))
   if (whole) return whole.value
   let steps = 0
   for (let start = 0; start < text.length && steps < maxSteps; start++) {
@@ -29,17 +29,22 @@ function outermost(text: string): string {
 }
 
 /** What stands behind a text in JSON, and behind one that may be the name of a field. */
-const afterText = /\s*(?:[}\]]|,\s*["{[])/y
-const afterName = /\s*(?:[}\]:]|,\s*["{[])/y
+const afterText = /\s*(?:[}\]]|,\s*["{[}\]])/y
+const afterName = /\s*(?:[}\]:]|,\s*["{[}\]])/y
+const closing = /\s*[}\]]/y
 
-/** Claude ends a German „quotation" with the character that ends the whole text. It can't write another one. */
-function withEscapedQuotes(text: string): string {
+/**
+ * Claude ends a German „quotation" with the character that ends the whole text. It can't write another one. Others put a
+ * comma behind the last entry, too.
+ */
+function repaired(text: string): string {
   let escaped = ''
   let before = ''
   let end: RegExp | undefined
   for (let at = 0; at < text.length; at++) {
     const character = text.charAt(at)
     if (!end) {
+      if (character === ',' && endsAt(closing, text, at + 1)) continue
       if (character === '"') end = /[:[]/.test(before) ? afterText : afterName
       else if (character > ' ') before = character
       escaped += character

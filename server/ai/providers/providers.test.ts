@@ -456,6 +456,10 @@ describe('the JSON in an answer', () => {
       gives: { slides: [{ title: 'Sag „Nein' }, { title: 'Mit „Ja" beginnen' }] },
     },
     { answer: '```json\n{"a": 1}\n```', gives: { a: 1 } },
+    {
+      answer: '{"tags": ["a", "b",], "slides": [{"n": 1},\n],}',
+      gives: { tags: ['a', 'b'], slides: [{ n: 1 }] },
+    },
     { answer: 'no JSON at all' },
     { answer: '[{'.repeat(500_000) },
   ]
