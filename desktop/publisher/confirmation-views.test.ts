@@ -380,27 +380,32 @@ test('another post with the same caption, which the platform did not name, is no
   expect(await views.findPostedByHand(post, 'tiktok')).toBeUndefined()
 }, 30_000)
 
-test("what was posted by hand is found beside last week's part of a series, which the platform did not name", async () => {
-  report('submitting', { earlierPosts: [] })
-  const lastWeek = postOnPlatform('content')
-  const receipt = { confirmed: true, account: 'my.shop', profileId: 'tt-1', signal: 'explicit-success' }
-  report('published', { receipt })
-  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 7 * 86_400_000 })
-  onTestFinished(() => void vi.useRealTimers())
-  room.store.put('draft', aDraft({ id: 'next' }))
-  const request = {
-    draftId: 'next',
-    channels: ['tiktok'],
-    images: [await aSlidePicture(3), await aSlidePicture(4)],
-  }
-  const { id: publicationId } = await room.publisher.prepare(await aReviewedRequest(request))
-  claim = room.claim(room.publisher.history().find(({ id }) => id === publicationId) as never)
-  report('blocked', { earlierPosts: [lastWeek] })
-  const url = postOnPlatform('content')
-  views = start()
-  const post = { publicationId, workspaceId: 'main' }
-  expect(await views.findPostedByHand(post, 'tiktok')).toMatchObject({ signal: 'verified-post', url })
-}, 30_000)
+test.each([
+  ['the same one from last week', 7, ''],
+  ['the part before of a series', 0, ' Das ist Teil 2.'],
+])(
+  'what was posted by hand is found beside %s, which the platform did not name',
+  async (_what, days, ending) => {
+    report('submitting', { earlierPosts: [] })
+    const before = postOnPlatform('content')
+    const receipt = { confirmed: true, account: 'my.shop', profileId: 'tt-1', signal: 'explicit-success' }
+    report('published', { receipt })
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + days * 86_400_000 })
+    onTestFinished(() => void vi.useRealTimers())
+    room.store.put('draft', aDraft({ id: 'next' }))
+    const images = [await aSlidePicture(3), await aSlidePicture(4)]
+    const captions = { tiktok: `${room.publisher.history()[0]?.captions.tiktok}${ending}` }
+    const request = await aReviewedRequest({ draftId: 'next', channels: ['tiktok'], images, captions })
+    const publication = await room.publisher.prepare(request)
+    claim = room.claim(publication)
+    report('blocked', { earlierPosts: [before] })
+    const url = postOnPlatform('content', captions.tiktok)
+    views = start()
+    const post = { publicationId: publication.id, workspaceId: 'main' }
+    expect(await views.findPostedByHand(post, 'tiktok')).toMatchObject({ signal: 'verified-post', url })
+  },
+  30_000,
+)
 
 test('what its person has posted by hand is stored, and its other channel may still go out', async () => {
   report('blocked')

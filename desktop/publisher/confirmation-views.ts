@@ -398,10 +398,11 @@ export function createConfirmationViews(options: ConfirmationOptions): Confirmat
       const publications = await listAllPublications()
       // This run has begun since.
       const createdAfter = Date.parse(publication.createdAt) - CLOCK_TOLERANCE_MS
-      // One of these may be what shows there, unless it was settled before: a series begins the same every week.
+      // One of these may be what shows there, unless it was settled before.
       const isOlder = ({ channels }: Publication) =>
         Date.parse(channels[platform]?.updatedAt ?? '') < createdAfter
-      if (!namelessTwins(publications, publication, platform).every(isOlder)) return undefined
+      const twins = namelessTwins(publications, publication, platform, { isWhole: true })
+      if (!twins.every(isOlder)) return undefined
       const { account, caption, profileId } = scopeOf(publication, platform)
       const post = {
         platform,
@@ -507,14 +508,15 @@ function namelessTwins(
   publications: readonly Publication[],
   publication: Publication,
   platform: AccountPlatform,
+  { isWhole = false } = {},
 ): Publication[] {
   const { account, caption } = scopeOf(publication, platform)
   // As posts are compared on their own pages: the next one of a series may only say more before it.
-  const beginning = captionKey(caption).slice(0, 40)
+  const compared = isWhole ? captionKey(caption) : captionKey(caption).slice(0, 40)
   const looksTheSame = (post: Publication) => {
     const other = scopeOf(post, platform)
     return (
-      accountHandle(other.account) === accountHandle(account) && captionKey(other.caption).includes(beginning)
+      accountHandle(other.account) === accountHandle(account) && captionKey(other.caption).includes(compared)
     )
   }
   return publications.filter((post) => {
