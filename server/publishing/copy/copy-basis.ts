@@ -1,7 +1,8 @@
-import { recordsOf } from '../../../src/models/core/json.ts'
+import { recordOf, recordsOf } from '../../../src/models/core/json.ts'
 import { roundTo } from '../../../src/models/core/numbers.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import { normalizeContentLanguage } from '../../../src/models/language/content-language.ts'
+import { writtenLanguage } from '../../../src/models/language/detect-language.ts'
 import { plainText } from '../../../src/models/slide/text-spans.ts'
 
 /** What a post's copy is about. */
@@ -45,6 +46,12 @@ export function publishCopyBasis(
     language: normalizeContentLanguage(language || draft.language) ?? '',
     brand: normalizeSubstance(draft.brand),
   }
+}
+
+/** A template in another language than its brand's, until its person has put their own words in the place of it. */
+export function isUntranslated({ pendingTranslation, slides }: Draft): boolean {
+  const from = normalizeContentLanguage(recordOf(pendingTranslation).from) ?? 'en'
+  return Boolean(pendingTranslation) && writtenLanguage(recordsOf(slides), from) === from
 }
 
 /** How many words two texts share, whatever their order: 0 to 1. */
