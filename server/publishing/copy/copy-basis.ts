@@ -3,6 +3,7 @@ import { roundTo } from '../../../src/models/core/numbers.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import { normalizeContentLanguage } from '../../../src/models/language/content-language.ts'
 import { writtenLanguage } from '../../../src/models/language/detect-language.ts'
+import { addedTexts } from '../../../src/models/slide/slide-words.ts'
 import { plainText } from '../../../src/models/slide/text-spans.ts'
 
 /** What a post's copy is about. */
@@ -25,12 +26,6 @@ function normalizeSubstance(value: unknown): string {
     .replace(/[^\p{L}\p{N}]+/gu, ' ')
     .trim()
 }
-
-/** What its person has written on a slide beside title and body. */
-export const addedTexts = ({ layers }: { readonly layers?: unknown }): string[] =>
-  recordsOf(layers).flatMap(({ type, visible, text }) =>
-    type === 'text' && visible !== false ? plainText(text).trim() || [] : [],
-  )
 
 export function publishCopyBasis(
   draft: Pick<Draft, 'title' | 'brand' | 'slides' | 'language'>,
