@@ -1,3 +1,4 @@
+import { EARLIER_TOPIC } from '../../src/models/ai/earlier-topic.ts'
 import type { AiRequest, StructuredAiTask } from '../../src/models/ai/structured-task.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { recordOf } from '../../src/models/core/json.ts'
@@ -47,6 +48,7 @@ function criticReviewPrompt({ brand, benefit, topic, slides, language }: AiReque
     'hook: does slide 1 stop the scroll within 2 seconds (short, specific, with curiosity or a clear use)? variety: do the slides move the idea forward instead of repeating it? brand: does it sound like the brand and fit its audience?',
     `${spoken} Each note has at most 160 characters; slide is the one-based slide that the fix belongs to, or 0 for the whole post.`,
     'Answer with a JSON object of hook, variety and brand, each {score, note, slide}, and summary.',
+    EARLIER_TOPIC,
     `Input: ${JSON.stringify({ brand, benefit, topic, slides })}`,
   ].join('\n')
 }

@@ -1,4 +1,5 @@
 import { bareText } from '../../src/models/ai/bare-text.ts'
+import { EARLIER_TOPIC } from '../../src/models/ai/earlier-topic.ts'
 import type { AiRequest, DescribedAiTask, GenerateSelected } from '../../src/models/ai/structured-task.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { type JsonRecord, listOf, recordOf, recordsOf } from '../../src/models/core/json.ts'
@@ -124,6 +125,7 @@ function hookVariantsPrompt(request: AiRequest): string {
     `${contentLanguageInstruction(request.language)} Each hook: at most 12 words, at most ${MAX_HOOK} characters, no hashtags, no emoji, no quotation marks.`,
     `Use ${HOOK_VARIANT_COUNT} different hook types from this fixed list: ${HOOK_TYPES.join(', ')}.`,
     'Keep the promise of the carousel: the hook must be answered by the following slides. Do not invent numbers, results, studies or testimonials that are not in the input.',
+    EARLIER_TOPIC,
     'Return JSON: {"variants":[{"type":"<type>","text":"<hook>"}]}.',
     `Input: ${JSON.stringify(request)}`,
   ].join('\n')

@@ -1,4 +1,5 @@
 import { bareText } from '../../src/models/ai/bare-text.ts'
+import { EARLIER_TOPIC } from '../../src/models/ai/earlier-topic.ts'
 import type {
   AiRequest,
   GenerateSelected,
@@ -118,6 +119,7 @@ function textAssistPrompt(input: TextAssistRequest): string {
     `Rewrite the ${what} of slide ${slideIndex + 1} of ${slideCount} of a TikTok/Instagram photo carousel. ${GOALS[action]}`,
     `${contentLanguageInstruction(language)} But a text that is written in another language stays in that one. Write ${MAX_OPTIONS} options, each at most ${part === 'title' ? 12 : 40} words; no hashtags, no emoji, no quotation marks around the text.`,
     'Keep every fact, name and number of the original. Do not invent results, studies, testimonials or promises.',
+    EARLIER_TOPIC,
     'Return JSON: {"options":["<text>","<text>","<text>"]}.',
     JSON.stringify({ text, topic, brand, otherSlides: neighbours }),
   ].join('\n')

@@ -1,7 +1,9 @@
-import { recordsOf } from '../../../src/models/core/json.ts'
+import { recordOf, recordsOf } from '../../../src/models/core/json.ts'
 import { roundTo } from '../../../src/models/core/numbers.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import { normalizeContentLanguage } from '../../../src/models/language/content-language.ts'
+import { writtenLanguage } from '../../../src/models/language/detect-language.ts'
+import { addedTexts } from '../../../src/models/slide/slide-words.ts'
 import { plainText } from '../../../src/models/slide/text-spans.ts'
 
 /** What a post's copy is about. */
@@ -25,12 +27,6 @@ function normalizeSubstance(value: unknown): string {
     .trim()
 }
 
-/** What its person has written on a slide beside title and body. */
-export const addedTexts = ({ layers }: { readonly layers?: unknown }): string[] =>
-  recordsOf(layers).flatMap(({ type, visible, text }) =>
-    type === 'text' && visible !== false ? plainText(text).trim() || [] : [],
-  )
-
 export function publishCopyBasis(
   draft: Pick<Draft, 'title' | 'brand' | 'slides' | 'language'>,
   { language }: { language?: string } = {},
@@ -45,6 +41,12 @@ export function publishCopyBasis(
     language: normalizeContentLanguage(language || draft.language) ?? '',
     brand: normalizeSubstance(draft.brand),
   }
+}
+
+/** A template in another language than its brand's, until its person has put their own words in the place of it. */
+export function isUntranslated({ pendingTranslation, slides }: Draft): boolean {
+  const from = normalizeContentLanguage(recordOf(pendingTranslation).from) ?? 'en'
+  return Boolean(pendingTranslation) && writtenLanguage(recordsOf(slides), from) === from
 }
 
 /** How many words two texts share, whatever their order: 0 to 1. */

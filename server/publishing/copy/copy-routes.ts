@@ -15,6 +15,7 @@ import {
 import type { DocumentStore } from '../../core/document-store.ts'
 import { body, json } from '../../core/reply.ts'
 import type { RouteHandler } from '../../core/request-road.ts'
+import { isUntranslated } from './copy-basis.ts'
 import type { PublishCopyService } from './publish-copy.ts'
 import { readPublishPreferences, rememberRights } from './publish-preferences.ts'
 import type { SocialCopyJobs } from './social-copy-jobs.ts'
@@ -72,7 +73,7 @@ export function createCopyRoutes(options: CopyRoutesOptions): RouteHandler {
     if (isRecord(input.edit)) copy.edit(draft, input.edit, input)
     else if (input.force !== true) copy.ensure(draft)
     else if (maintenanceActive()) return refuse(503, { error: MAINTENANCE })
-    else if (draft.pendingTranslation) {
+    else if (isUntranslated(draft)) {
       const error = 'Diese Vorlage ist noch nicht übersetzt. Übersetze sie zuerst im Editor.'
       return refuse(400, { error })
     } else if (!copy.isEligible(draft)) {

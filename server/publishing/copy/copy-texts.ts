@@ -4,9 +4,9 @@ import { draftTopic } from '../../../src/models/drafts/draft-presentation.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import { hasEngagementBait } from '../../../src/models/publishing/post-text-rules.ts'
 import { TITLE_MAX_LENGTH, TITLE_MIN_LENGTH } from '../../../src/models/publishing/publication-copy.ts'
+import { addedTexts } from '../../../src/models/slide/slide-words.ts'
 import { plainText } from '../../../src/models/slide/text-spans.ts'
 import { clipWords } from './clip-words.ts'
-import { addedTexts } from './copy-basis.ts'
 import { keywordHashtags } from './copy-hashtags.ts'
 
 /** What a post says besides its slides. */

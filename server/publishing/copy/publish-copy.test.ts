@@ -329,6 +329,22 @@ test.each([
   },
 )
 
+test('a template that its person has written in their language, without a translation, has its post texts', async () => {
+  const template = { language: 'es', pendingTranslation: { from: 'en', to: 'es' } }
+  save({
+    ...template,
+    slides: slides('What to do with the bread of the day', 'This is how you keep it for your week'),
+  })
+  await pass(2000)
+  expect(stored()).toBeUndefined()
+  save({
+    ...template,
+    slides: slides('Qué hacer con el pan del día', 'Más ideas para tu cena con los que más quieres'),
+  })
+  await pass(9000)
+  expect(stored()).toMatchObject({ title: expect.any(String) })
+})
+
 test('a price that was corrected in an added text goes out in no post as it was', async () => {
   const offer = (price: string) =>
     breads('').with(0, { ...breads('')[0]!, layers: [{ type: 'text', text: price }] } as never)

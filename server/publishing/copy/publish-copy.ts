@@ -9,7 +9,13 @@ import { MAX_SLIDES } from '../../../src/models/drafts/slide-mapping.ts'
 import { copySourceHash } from '../../../src/models/publishing/publication-copy.ts'
 import { LEGACY_WORKSPACE_ID } from '../../../src/models/workspace/workspaces.ts'
 import type { DocumentStore, PublishCopyHooks } from '../../core/document-store.ts'
-import { type CopyBasis, publishCopyBasis, quotesOldSlides, substantialChange } from './copy-basis.ts'
+import {
+  type CopyBasis,
+  isUntranslated,
+  publishCopyBasis,
+  quotesOldSlides,
+  substantialChange,
+} from './copy-basis.ts'
 import { fallbackPublishCopy } from './copy-texts.ts'
 import {
   applyPublishCopyEdit,
@@ -120,7 +126,7 @@ export function createPublishCopyService({
 
   function isEligible(draft: Draft | null): draft is Draft {
     const { length = 0 } = Array.isArray(draft?.slides) ? draft.slides : []
-    if (!draft || draft.trashedAt || draft.example === true || draft.pendingTranslation) return false
+    if (!draft || draft.trashedAt || draft.example === true || isUntranslated(draft)) return false
     return length >= 2 && length <= MAX_SLIDES
   }
 

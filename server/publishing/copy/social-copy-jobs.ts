@@ -12,11 +12,11 @@ import {
 import type { ContentLanguage } from '../../../src/models/language/content-language.ts'
 import { copySourceHash } from '../../../src/models/publishing/publication-copy.ts'
 import { verifiedView } from '../../../src/models/references/metric-evidence.ts'
+import { slideWords } from '../../../src/models/slide/slide-words.ts'
 import { plainText } from '../../../src/models/slide/text-spans.ts'
 import { belongsToWorkspace, LEGACY_WORKSPACE_ID } from '../../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../../core/document-store.ts'
 import { resolveNativeMediaProvenance } from '../native-provenance.ts'
-import { addedTexts } from './copy-basis.ts'
 import { collectHashtagEvidence, type HashtagEvidence } from './hashtag-evidence.ts'
 import { SOCIAL_COPY_TASK } from './social-copy-task.ts'
 
@@ -47,12 +47,6 @@ type CopyJob = {
 }
 
 const brandOf = (draft: Draft) => draft.workspaceId || LEGACY_WORKSPACE_ID
-/** Some write with added texts alone. */
-const wordsOf = ({ slides }: Draft) =>
-  slides.map((slide) => ({
-    title: plainText(slide.title),
-    body: [plainText(slide.body), ...addedTexts(slide)].filter(Boolean).join('\n'),
-  }))
 const lowered = (value: unknown) => textForm(value).trim().toLocaleLowerCase('de')
 
 /**
@@ -123,7 +117,7 @@ export function createSocialCopyJobs({
       { maxCandidates: 30, highViewThreshold: HIGH_VIEWS },
     )
     const topic = plainText(draftTopic({ ...draft }))
-    const slides = wordsOf(draft)
+    const slides = draft.slides.map(slideWords)
     const text = [topic, ...slides.flatMap(({ title, body }) => [title, body])].join('\n')
     const fitting = fittingHashtags(evidence, text)
     const hashtagEvidence = { allowlist: fitting.length < ENOUGH_HASHTAGS ? [] : fitting }
@@ -149,8 +143,10 @@ export function createSocialCopyJobs({
   }
 
   const makeSocialCopy = (draft: Draft) =>
-    shared(generations, `${brandOf(draft)}:${copySourceHash(draft)}:${JSON.stringify(wordsOf(draft))}`, () =>
-      generateSocialCopy(draft),
+    shared(
+      generations,
+      `${brandOf(draft)}:${copySourceHash(draft)}:${JSON.stringify(draft.slides.map(slideWords))}`,
+      () => generateSocialCopy(draft),
     )
 
   async function saveSocialCopy({ id }: Pick<Draft, 'id'>, result: JsonRecord): Promise<JsonRecord> {

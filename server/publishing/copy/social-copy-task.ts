@@ -1,3 +1,4 @@
+import { EARLIER_TOPIC } from '../../../src/models/ai/earlier-topic.ts'
 import type { AiRequest, DescribedAiTask } from '../../../src/models/ai/structured-task.ts'
 import { AppError } from '../../../src/models/core/app-error.ts'
 import { HASHTAG_LETTER } from '../../../src/models/core/hashtags.ts'
@@ -79,8 +80,7 @@ function socialCopyPrompt(request: AiRequest): string {
     'Return JSON: {"copy":{"instagram":{"title":"","description":"","hashtags":["#tag"]},"tiktok":{"title":"","description":"","hashtags":["#tag"]},"rationale":""}}.',
     'Each title has 15 to 70 characters, without hashtags, line breaks, a date, any number from 2000 to 2099 or the word viral. Each description has 60 to 300 characters and gives useful context, not a transcript. Each hashtag list has 2 to 5 distinct relevant tags that start with "#" and hold 2 to 30 letters, numbers and underscores only. No hashtags inside title or description. Instagram and TikTok differ naturally. The rationale is one short editorial sentence.',
     `Titles and descriptions never hold the sign "#", not even in "#1". ${BAIT_FOR_PROMPTS}`,
-    // Whoever has written quite another slideshow over an old one keeps its name.
-    'The topic is what was once asked for: where the slides are about something else, write about the slides alone.',
+    EARLIER_TOPIC,
     'Use only the supplied content and verified brand facts: no bait, no invented claims, no promises of trends.',
     observed.length > 0
       ? `Choose tags only from this observed list: ${JSON.stringify(observed)}.`

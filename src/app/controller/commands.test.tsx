@@ -877,6 +877,21 @@ test.for([
   expect(bodiesOf('studio/generate')).toMatchObject([{ language }])
 })
 
+test.each([
+  { ai: true, pending: null },
+  { ai: false, pending: { from: 'en', to: 'es' } },
+])(
+  'a template in another language waits for its translation until an AI has written it anew: $ai',
+  async ({ ai, pending }) => {
+    service['studio/generate'] = () => ({ slides: [{ title: 'Pan en casa', body: '' }] })
+    const template = { ...aDraft('d1', ['Bread']), pendingTranslation: { from: 'en', to: 'es' } }
+    storeDrafts(template)
+    app.commands.loadDraft(template)
+    expect(await app.commands.generate({ ai })).toBe(true)
+    expect(app.get().draft.pendingTranslation).toEqual(pending)
+  },
+)
+
 test.for([
   { what: 'idea', other: { topic: 'Candles' } },
   { what: 'structure', other: { format: 'Story' } },

@@ -122,7 +122,8 @@ export function textWriter(app: AppController, state: AppState) {
           return earlier ? fitNewWords(earlier, slide, { context }) : slide
         })
       },
-      { isAnew: before.length > 0 },
+      // Without an AI, they are English, too.
+      { isAnew: before.length > 0, isTranslated: ai },
     )
     if (!answered) throw new AppError(CHANGED_MEANWHILE)
     if (answered === 'stored') return false

@@ -77,22 +77,35 @@ export async function bringHome(app: AppController, asked: OpenDraft, writing: A
   changeDraft(front, front.get().draft.editor, { step: 'design' })
 }
 
-/** Changes the slides of an editor's slideshow, open or not. One that is written anew is named by its idea again. */
+interface Rewriting {
+  /** It is named by its idea again. */
+  isAnew?: boolean
+  /** It is in its person's language now, whatever its template was in. */
+  isTranslated?: boolean
+}
+
+/** What else changes with the slides. */
+const rewritten = ({ isAnew, isTranslated }: Rewriting) => ({
+  ...(isAnew && { draftTitle: '' }),
+  ...(isTranslated && { pendingTranslation: null }),
+})
+
+/** Changes the slides of an editor's slideshow, open or not. */
 export async function answerSlides(
   app: AppController,
   editor: EditorContext,
   change: (slides: Slide[]) => Slide[],
-  { isStep = true, isAnew = false }: Parameters<AnswerSlides>[1] & { isAnew?: boolean } = {},
+  { isStep = true, ...rewriting }: Parameters<AnswerSlides>[1] & Rewriting = {},
 ): ReturnType<AnswerSlides> {
   if (leftDrafts.has(editor)) {
-    const answer = editor.saveTail.then(() => answerLater(app, editor, change, isAnew))
+    const answer = editor.saveTail.then(() => answerLater(app, editor, change, rewriting))
     editor.saveTail = answer.catch(() => undefined)
     return answer
   }
   const { draft } = app.get()
   const slides = draft.editor === editor ? change(draft.slides) : draft.slides
   if (slides === draft.slides) return null
-  receive(app, editor, isStep ? 'answer' : 'edits of others', { slides, ...(isAnew && { draftTitle: '' }) })
+  receive(app, editor, isStep ? 'answer' : 'edits of others', { slides, ...rewritten(rewriting) })
   return 'shown'
 }
 
@@ -122,15 +135,16 @@ async function answerLater(
   app: AppController,
   editor: EditorContext,
   change: (slides: Slide[]) => Slide[],
-  isAnew: boolean,
+  rewriting: Rewriting,
 ): ReturnType<AnswerSlides> {
   const left = leftDrafts.get(editor)!
   const slides = change(left.slides)
   if (slides === left.slides) return null
-  const title = (isAnew && topicTitle(left.idea, SAVED_TITLE_LENGTH)) || titleWith(slides, left)
+  const title = (rewriting.isAnew && topicTitle(left.idea, SAVED_TITLE_LENGTH)) || titleWith(slides, left)
   // By now, the service may have what waited on this device.
   const unanswered = [...(left.unanswered ?? []), draftVersion(left)]
-  const answered = { ...left, slides, id: editor.draftId, unanswered, title }
+  const { draftTitle: _, ...others } = rewritten(rewriting)
+  const answered = { ...left, ...others, slides, id: editor.draftId, unanswered, title }
 
   const shown = shownFor(app)
   const { draft } = shown.get()
@@ -140,7 +154,7 @@ async function answerLater(
     leftDrafts.set(editor, answered)
     receive(shown, draft.editor, 'answer', {
       slides: joined.slides as Slide[],
-      ...(isAnew && { draftTitle: '' }),
+      ...rewritten(rewriting),
     })
     return 'shown'
   }

@@ -10,6 +10,7 @@ import {
 } from './creator-looks.ts'
 import { isFreeformIdea, type SlideVisual } from './creator-presentation.ts'
 import { creatorDeckAccent, creatorSlideLook, type SlideLook } from './creator-slide-design.ts'
+import { BACKGROUND_ONLY, SCENE } from './picture-scene.ts'
 
 // Turns the chosen look, mood, people and scene into the words that steer the images of a new slideshow.
 
@@ -116,7 +117,7 @@ function imageBriefOf(
   const cast = options.characters || textForm(plan.characters)
   const showsCast = visual.motif === 'everyday-person' && people !== 'none'
   return [
-    'Original portrait 9:16 background only. NO lettering, captions, logos or interface.',
+    BACKGROUND_ONLY,
     `Style: ${lookName(options)}.`,
     `Mood: ${mood}.`,
     scene && `Setting: ${scene}.`,
@@ -126,7 +127,7 @@ function imageBriefOf(
     `Shared palette: ${direction.palette || 'chosen for this topic'}.`,
     `Light: ${direction.light || 'credible scene lighting'}.`,
     `Keep the ${visual.textPosition} text area visually calm.`,
-    `Scene: ${textForm(slide.imagePrompt).slice(0, scenePromptLength)}`,
+    `${SCENE}${textForm(slide.imagePrompt).slice(0, scenePromptLength)}`,
   ]
     .filter(Boolean)
     .join(' ')

@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest'
+import { prepareCreatorSlides } from '../creator/art-direction.ts'
 import type { Slide, TextLayer } from '../slide/slide-types.ts'
 import { mergeRewrittenSlides, wordsToRewrite } from './rewritten-slides.ts'
 
@@ -42,6 +43,19 @@ describe('new texts', () => {
     for (const other of [undefined, ['Mythos'], [1, 2]]) {
       expect(textsAfter(slide, other)).toEqual(['@fina', 'Mythos', 'Er braucht Saft.'])
     }
+  })
+
+  test('ask for pictures of their own, in the look of the slideshow', () => {
+    const plan = { slides: [{ title: 'Brot backen', body: '', imagePrompt: 'Dough on a table', visual: {} }] }
+    const [prepared] = prepareCreatorSlides(plan, { creatorOptions: { mood: 'moody' } })
+    const slide = aSlide({ ...(prepared as unknown as Slide), image: '/media/dough.png' })
+    const ideaAfter = (now: Slide) =>
+      mergeRewrittenSlides([now], [now], [{ title: 'Rad flicken', body: 'In Ruhe' }])[0]?.imagePrompt
+    expect(ideaAfter(slide)).toMatch(/Mood: moody.*Scene: Rad flicken – In Ruhe$/)
+    expect(ideaAfter(slide)).not.toContain('Dough')
+    const own = 'Scene: my dog'
+    expect(ideaAfter({ ...slide, imagePrompt: own })).toBe(own)
+    expect(ideaAfter({ ...slide, image: '' }), 'by which its creation finds it').toBe(slide.imagePrompt)
   })
 
   test('that are incomplete change nothing', () => {

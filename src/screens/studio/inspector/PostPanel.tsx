@@ -12,6 +12,7 @@ import { Icon } from '../../../kit/Icon.tsx'
 import { CollapsibleSection } from '../../../kit/inspector/CollapsibleSection.tsx'
 import { failureFields } from '../../../models/ai/recovery.ts'
 import { clamp } from '../../../models/core/numbers.ts'
+import { slideWords } from '../../../models/slide/slide-words.ts'
 import { plainText } from '../../../models/slide/text-spans.ts'
 import type { CriticReview } from '../../../models/storyboard/critic-review.ts'
 import { type PublishChannel, useEditor } from '../editor-state.ts'
@@ -156,9 +157,8 @@ function Details({ quality, status }: { quality: QualityScore; status: PostStatu
   const ask = async () => {
     const asked = slideKeys.follow(slides)
     opinions.set(slideKeys, WHOLE_DECK, { review, keys, isAsking: true })
-    const texts = slides.map(({ title, body }) => ({ title: plainText(title), body: plainText(body) }))
     try {
-      const wish = { slides: texts, language: brand.language, topic: plainText(topic) }
+      const wish = { slides: slides.map(slideWords), language: brand.language, topic: plainText(topic) }
       opinions.set(slideKeys, WHOLE_DECK, {
         review: await requestCriticReview(wish, { fetchImpl: lastingFetch }),
         keys: asked,
