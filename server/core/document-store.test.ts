@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync, truncateSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
@@ -44,6 +44,14 @@ test('after years, the numbers of thousands of posts can be cleared away at once
   for (const id of ids.slice(0, 150_000)) rows.remove(id)
   expect(rows.snapshot()).toHaveLength(50_000)
   expect(performance.now() - began).toBeLessThan(3000)
+})
+
+test('what earlier changes have left in the log holds up no write, however much that is', () => {
+  store.transaction(() => store.put('publication', { id: 'sent' }))
+  // More than Node reads at once.
+  truncateSync(`${file}-wal`, 3 * 2 ** 30)
+  store.put('draft', { id: 'next' })
+  expect(store.get('draft', 'next')).toEqual({ id: 'next' })
 })
 
 test('a document reads back with its members in the order they were written', () => {

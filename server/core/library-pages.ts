@@ -1,4 +1,4 @@
-import { closeSync, existsSync, fstatSync, openSync, readFileSync, readSync } from 'node:fs'
+import { closeSync, existsSync, fstatSync, openSync, readSync } from 'node:fs'
 
 // Reads the library's file without SQLite, which refuses the whole of it when one page is damaged. All numbers are
 // big-endian. Page 1 begins with the file's header, every tree page with its type.
@@ -31,23 +31,35 @@ interface LogFrame {
   content: Buffer
 }
 
-/** The changes in the log beside the library that were finished, oldest first. */
+/**
+ * The changes in the log beside the library that were finished, oldest first. After each round, the log keeps its size,
+ * and is read again with nearly every write: what earlier rounds have left in it isn't touched.
+ */
 export function committedFrames(file: string): LogFrame[] {
   const path = `${file}-wal`
-  const log = existsSync(path) ? readFileSync(path) : Buffer.alloc(0)
-  if (log.length < logHeaderBytes) return []
-  const pageSize = log.readUInt32BE(8)
-  // What an earlier round has left behind the last frame carries other salts.
-  const salts = log.subarray(16, 24)
-  const frames: LogFrame[] = []
-  let committed = 0
-  for (let at = logHeaderBytes; ; at += frameHeaderBytes + pageSize) {
-    const end = at + frameHeaderBytes + pageSize
-    if (pageSize < 512 || end > log.length || !log.subarray(at + 8, at + 16).equals(salts)) break
-    frames.push({ page: log.readUInt32BE(at), content: log.subarray(at + frameHeaderBytes, end) })
-    if (log.readUInt32BE(at + 4) > 0) committed = frames.length
+  if (!existsSync(path)) return []
+  const log = openSync(path, 'r')
+  try {
+    const { size } = fstatSync(log)
+    const header = Buffer.alloc(logHeaderBytes)
+    readSync(log, header, 0, logHeaderBytes, 0)
+    const pageSize = header.readUInt32BE(8)
+    // What an earlier round has left behind the last frame carries other salts.
+    const salts = header.subarray(16, 24)
+    const frames: LogFrame[] = []
+    let committed = 0
+    const length = frameHeaderBytes + pageSize
+    for (let at = logHeaderBytes; pageSize >= 512 && at + length <= size; at += length) {
+      const frame = Buffer.alloc(length)
+      readSync(log, frame, 0, length, at)
+      if (!frame.subarray(8, 16).equals(salts)) break
+      frames.push({ page: frame.readUInt32BE(0), content: frame.subarray(frameHeaderBytes) })
+      if (frame.readUInt32BE(4) > 0) committed = frames.length
+    }
+    return frames.slice(0, committed)
+  } finally {
+    closeSync(log)
   }
-  return frames.slice(0, committed)
 }
 
 export function openLibraryPages(file: string): LibraryPages {
