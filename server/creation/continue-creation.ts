@@ -70,6 +70,7 @@ export function createContinueCreation(options: ContinueOptions): ContinueCreati
         error: null,
         errorDetail: null,
         recovery: null,
+        failureCode: null,
         drawingCutOff: false,
         droppedPictures: false,
         token: null,
