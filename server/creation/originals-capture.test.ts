@@ -75,6 +75,16 @@ test('a search that waits for a person is not waited for', async () => {
   await expect(capture().ended).rejects.toThrow('im Recherche-Browser fortsetzen: Bitte melde dich an.')
 })
 
+test('whoever goes on has seen to it, and an old search that stays paused refuses no further try', async () => {
+  store.put('job', { ...paused, workspaceId: 'tea' })
+  const [createdAt, startedAt] = ['2026-12-01T10:00:00.000Z', '2026-12-01T10:05:00.000Z']
+  store.put('adaptation-job', { id: 'creation', status: 'preparing', createdAt, startedAt })
+  const { ended } = capture()
+  await Promise.race([ended, expect.poll(() => woken).toBe(1)])
+  save(slideCount)
+  await ended
+})
+
 test.each([
   ['a search of another brand', { workspaceId: 'coffee' }],
   ['what another creation has read', { workspaceId: 'tea', adaptationId: 'given-up' }],
