@@ -114,8 +114,8 @@ export function createOriginals(options: OriginalsOptions): Originals {
       let captureId: string | undefined
       while (performance.now() < until) {
         if (signal.aborted) throw new AppError('Die Vorbereitung wurde abgebrochen.')
-        const { status, createdAt, startedAt } = records.find(creationId) ?? {}
-        if (status !== 'pending' && status !== 'preparing') {
+        const creation = records.find(creationId)
+        if (creation?.status !== 'pending' && creation?.status !== 'preparing') {
           throw new AppError('Die Vorbereitung wurde angehalten.')
         }
         const jobs = store.cachedList<ResearchJob>('job')
@@ -126,7 +126,7 @@ export function createOriginals(options: OriginalsOptions): Originals {
         // another creation has left waiting for its person can't be seen here. Whoever goes on has seen to it: an old
         // search stays paused all the same, and would refuse every try.
         const waitsHere = (job: ResearchJob) =>
-          startedAt === createdAt &&
+          creation.startedAt === creation.createdAt &&
           job.status === 'paused' &&
           !job.adaptationId &&
           belongsToWorkspace(job, request.workspaceId)
