@@ -126,7 +126,7 @@ export function createOriginals(options: OriginalsOptions): Originals {
         // another creation has left waiting for its person can't be seen here. Whoever goes on has seen to it: an old
         // search stays paused all the same, and would refuse every try.
         const waitsHere = (job: ResearchJob) =>
-          creation.startedAt === creation.createdAt &&
+          !creation.startedAt &&
           job.status === 'paused' &&
           !job.adaptationId &&
           belongsToWorkspace(job, request.workspaceId)
