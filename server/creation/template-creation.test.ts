@@ -183,14 +183,17 @@ test('wishes that no AI could read are read when their owner goes on, and nothin
     body: 'Dazu noch ein paar eigene Worte für den Morgen.',
     imageSubject: 'a window',
   }))
+  const insert = [{ after: 3, title: 'Noch ein Kaffee?', sticker: 'a red coffee cup' }]
   world = await startCreationWorld({
     data,
-    answer: JSON.stringify({ order: [2, 1, 3], variants: [{ slides }] }),
+    env: quickCutout,
+    answer: JSON.stringify({ order: [2, 1, 3], insert, variants: [{ slides }] }),
   })
   const pictures = () => world!.requests.filter(({ path }) => path.includes('/images/'))
   const refused = () => ({ status: 401, until: wait(500) })
   world.behave = () => (world!.requests.at(-1)?.path.includes('/images/') ? 'good' : refused())
-  const wishes = { mode: 'format', stickers: false, instructions: 'Tausche Slide 1 und 2.' }
+  const instructions = 'Tausche Slide 1 und 2. Ans Ende eine neue Slide mit einer Tasse als Sticker.'
+  const wishes = { mode: 'format', instructions }
   const id = await world.start({ idea: '', intent: 'remix', sourceId: TEMPLATE_ID, ...wishes })
   await world.reaches(id, ({ job }) => job.status === 'blocked')
   expect(pictures()).toHaveLength(0)
@@ -199,5 +202,6 @@ test('wishes that no AI could read are read when their owner goes on, and nothin
   const headers = { Origin: world.service.url }
   await world.service.request('/api/public-adapt', { body: { jobId: id }, headers })
   const { draft } = await world.reaches(id, ({ job }) => job.status === 'completed')
-  expect(draft?.slides.map(({ sourceSlide }) => sourceSlide)).toEqual([2, 1, 3])
+  expect(draft?.slides.map(({ sourceSlide }) => sourceSlide)).toEqual([2, 1, 3, undefined])
+  expect(draft?.slides[3]?.layers).toContainEqual(expect.objectContaining({ type: 'image' }))
 })

@@ -235,10 +235,8 @@ const withoutEnd = (text: string, end: string) =>
 
 /** Begins the pictures of a version that keeps the photos of its template, in their final order. */
 function startPictures({ id, read }: Preparation, { prefetchImages }: TemplateTools, total: number): void {
-  const { remix, remixDeck, remixInstructions, imageDirection } = read()
+  const { remix, remixDeck, imageDirection } = read()
   if (!remix || remix.photos === 'mood') return
-  // An AI that couldn't read the wishes mostly writes nothing either, and reads them in the next try.
-  if (remixInstructions?.source === 'fallback') return
   const everySlide = Array.from({ length: total }, (_, sourceIndex) => ({
     kind: 'source' as const,
     sourceIndex,
