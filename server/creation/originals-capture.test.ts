@@ -34,7 +34,7 @@ beforeEach(() => {
     download: async () => save(Math.max(saved.size, online)),
     wakeResearch: () => woken++,
   })
-  store.put('adaptation-job', { id: 'creation', status: 'preparing' })
+  store.put('adaptation-job', { id: 'creation', status: 'preparing', createdAt: '2026-12-01T10:00:00.000Z' })
   save(1)
 })
 
@@ -73,6 +73,16 @@ const paused = { id: 'other', status: 'paused', events: [{ at: '', text: 'Bitte 
 test('a search that waits for a person is not waited for', async () => {
   store.put('job', { ...paused, workspaceId: 'tea' })
   await expect(capture().ended).rejects.toThrow('im Recherche-Browser fortsetzen: Bitte melde dich an.')
+})
+
+test('whoever goes on has seen to it, and an old search that stays paused refuses no further try', async () => {
+  store.put('job', { ...paused, workspaceId: 'tea' })
+  const startedAt = '2026-12-01T10:05:00.000Z'
+  store.put('adaptation-job', { id: 'creation', status: 'preparing', startedAt })
+  const { ended } = capture()
+  await Promise.race([ended, expect.poll(() => woken).toBe(1)])
+  save(slideCount)
+  await ended
 })
 
 test.each([

@@ -114,8 +114,8 @@ export function createOriginals(options: OriginalsOptions): Originals {
       let captureId: string | undefined
       while (performance.now() < until) {
         if (signal.aborted) throw new AppError('Die Vorbereitung wurde abgebrochen.')
-        const { status } = records.find(creationId) ?? {}
-        if (status !== 'pending' && status !== 'preparing') {
+        const creation = records.find(creationId)
+        if (creation?.status !== 'pending' && creation?.status !== 'preparing') {
           throw new AppError('Die Vorbereitung wurde angehalten.')
         }
         const jobs = store.cachedList<ResearchJob>('job')
@@ -123,9 +123,13 @@ export function createOriginals(options: OriginalsOptions): Originals {
           ({ adaptationId, status }) => adaptationId === creationId && openStatuses.includes(status),
         )?.id
         // Searches that have not begun wait for this creation, so it must not wait for them. What another brand or
-        // another creation has left waiting for its person can't be seen here.
+        // another creation has left waiting for its person can't be seen here. Whoever goes on has seen to it: an old
+        // search stays paused all the same, and would refuse every try.
         const waitsHere = (job: ResearchJob) =>
-          job.status === 'paused' && !job.adaptationId && belongsToWorkspace(job, request.workspaceId)
+          !creation.startedAt &&
+          job.status === 'paused' &&
+          !job.adaptationId &&
+          belongsToWorkspace(job, request.workspaceId)
         const open = jobs.filter((job) => waitsHere(job) || hasWorker(job))
         if (!captureId && open.length === 0) captureId = queueCapture(request, find() ?? {}).id
         const capture = captureId ? store.get<ResearchJob>('job', captureId) : null

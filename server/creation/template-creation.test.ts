@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { afterEach, expect, test } from 'vitest'
 import type { CreationProgress } from '../../src/models/creation/creation-progress.ts'
@@ -170,4 +171,37 @@ test('a version without choices is written while its pictures are made, in a sec
   const { draft } = await world.reaches(id, ({ job }) => job.status === 'completed')
   expect(draft?.slides.map(({ title }) => title)).toEqual(slides.map(({ title }) => title))
   expect(draft?.slides.every(({ image }) => image)).toBe(true)
+})
+
+test('wishes that no AI could read are read when their owner goes on, and nothing is drawn without them', async () => {
+  await startWithPost()
+  // From now on, the template is known.
+  await make({ mode: 'format', photos: 'mood', stickers: false })
+  await service.stop()
+  const slides = [1, 2, 3].map((place) => ({
+    title: `Eigener Titel ${place}`,
+    body: 'Dazu noch ein paar eigene Worte für den Morgen.',
+    imageSubject: 'a window',
+  }))
+  const insert = [{ after: 3, title: 'Noch ein Kaffee?', sticker: 'a red coffee cup' }]
+  world = await startCreationWorld({
+    data,
+    env: quickCutout,
+    answer: JSON.stringify({ order: [2, 1, 3], insert, variants: [{ slides }] }),
+  })
+  const pictures = () => world!.requests.filter(({ path }) => path.includes('/images/'))
+  const refused = () => ({ status: 401, until: wait(500) })
+  world.behave = () => (world!.requests.at(-1)?.path.includes('/images/') ? 'good' : refused())
+  const instructions = 'Tausche Slide 1 und 2. Ans Ende eine neue Slide mit einer Tasse als Sticker.'
+  const wishes = { mode: 'format', instructions }
+  const id = await world.start({ idea: '', intent: 'remix', sourceId: TEMPLATE_ID, ...wishes })
+  await world.reaches(id, ({ job }) => job.status === 'blocked')
+  expect(pictures()).toHaveLength(0)
+
+  world.behave = () => 'good'
+  const headers = { Origin: world.service.url }
+  await world.service.request('/api/public-adapt', { body: { jobId: id }, headers })
+  const { draft } = await world.reaches(id, ({ job }) => job.status === 'completed')
+  expect(draft?.slides.map(({ sourceSlide }) => sourceSlide)).toEqual([2, 1, 3, undefined])
+  expect(draft?.slides[3]?.layers).toContainEqual(expect.objectContaining({ type: 'image' }))
 })

@@ -201,11 +201,13 @@ async function interpretWishes(
   { services, remix, records }: TemplateTools,
   slideCount: number,
 ): Promise<void> {
-  const { remix: options, remixInstructions, storyboardId, imageDirection, language, workspaceId } = read()
+  const { remix: options, remixInstructions: earlier, textVariants, storyboardId, ...job } = read()
   // An approved storyboard stays as it was approved.
-  if (!options?.instructions || remixInstructions || storyboardId) return
+  if (!options?.instructions || storyboardId) return
+  // Keywords did while the AI was away. What it has written since follows them.
+  if (earlier && (earlier.source === 'ai' || textVariants?.length)) return
   write('Deine Anweisungen werden ausgewertet.', { preparationStage: 'reference' })
-  const workspace = services.workspaceFor(workspaceId)
+  const workspace = services.workspaceFor(job.workspaceId)
   const plan = await timed(
     (entry) => records.addTiming(id, entry),
     'instructions',
@@ -213,19 +215,23 @@ async function interpretWishes(
       remix.interpretRemixInstructions({
         instructions: options.instructions,
         slideCount,
-        language: language ?? workspace.language,
+        language: job.language ?? workspace.language,
         workspace,
         generate: services.generate,
         signal,
       }),
   )
   if (!plan) return
-  write('Deine Anweisungen sind verstanden.', {
+  const ownDirection = withoutEnd(textForm(job.imageDirection), earlier?.imageDirection ?? '')
+  write(plan.source === 'ai' ? 'Deine Anweisungen sind verstanden.' : '', {
     remixInstructions: plan,
-    imageDirection: joinDirections(imageDirection, plan.imageDirection),
-    ...(remix.changesDeck(plan) && { remixDeck: remix.remixDeck(plan, slideCount) }),
+    imageDirection: joinDirections(ownDirection, plan.imageDirection),
+    remixDeck: remix.changesDeck(plan) ? remix.remixDeck(plan, slideCount) : null,
   })
 }
+
+const withoutEnd = (text: string, end: string) =>
+  text.endsWith(end) ? text.slice(0, text.length - end.length) : text
 
 /** Begins the pictures of a version that keeps the photos of its template, in their final order. */
 function startPictures({ id, read }: Preparation, { prefetchImages }: TemplateTools, total: number): void {

@@ -53,6 +53,8 @@ export function createEarlyStarts(options: EarlyStartsOptions): EarlyStarts {
       .list()
       .some((other) => other.status === 'running' && !isStale(other, records.now()))
     const isStartable = job && isFree && isOpenCreation(job) && !job.drawingCutOff
+    // An AI that couldn't read the wishes mostly writes nothing either, and reads them in the next try.
+    if (job?.remixInstructions?.source === 'fallback') return null
     return isStartable && !lanes.find(jobId)?.hasBegun ? job : null
   }
 
