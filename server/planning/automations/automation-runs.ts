@@ -78,8 +78,17 @@ export interface RunFailure {
   comesBack?: boolean
 }
 
-/** Answers that can't be used, or that the disk refuses, which has no code. Each further one is paid for, too. */
-const UNUSABLE_CODES: readonly unknown[] = ['CHATGPT_BAD_RESPONSE', 'AI_PROVIDER_RESPONSE', null, undefined]
+/**
+ * Answers that can't be used, that came too late, or that the disk refuses, which has no code. Each further one is paid
+ * for, too.
+ */
+const UNUSABLE_CODES: readonly unknown[] = [
+  'CHATGPT_BAD_RESPONSE',
+  'AI_PROVIDER_RESPONSE',
+  'AI_TIMEOUT',
+  null,
+  undefined,
+]
 
 export const comesBack = (recovery: Recovery | null, code: unknown): boolean =>
   recovery === 'wait' || (recovery === 'retry' && !UNUSABLE_CODES.includes(code))

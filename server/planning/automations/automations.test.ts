@@ -607,6 +607,11 @@ test.each([
     run: { state: 'failed' },
   },
   {
+    what: 'answers that take too long',
+    error: new AppError('Timeout.', { code: 'AI_TIMEOUT', details: { recovery: 'retry' } }),
+    run: { state: 'failed', attempts: 3 },
+  },
+  {
     what: 'a refused key',
     error: new AppError('Nein.', { details: { recovery: 'key' } }),
     run: { state: 'failed', attempts: 1 },
