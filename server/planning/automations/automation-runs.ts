@@ -117,8 +117,8 @@ interface NewRun {
   reason?: string | null
 }
 
-export const isAwaited = (run: AutomationRun): boolean =>
-  run.state === 'queued' || run.state === 'generating' || isTriedAgain(run)
+export const isAwaited = (run: AutomationRun, now: number): boolean =>
+  run.state === 'queued' || run.state === 'generating' || isTriedAgain(run, now)
 
 /** A promised draft that failed, and not because its owner stopped it, while there is still time to make it. */
 export const isMissed = ({ state, trigger, slotAt, error }: AutomationRun, now: number): boolean =>
