@@ -49,6 +49,7 @@ const KEPT_EVENTS = 20
 const OWN_CODES: Readonly<Record<string, string>> = {
   AI_REQUEST_FAILED: 'network',
   AI_TIMEOUT: 'timeout',
+  AI_NO_JSON: 'provider-busy',
   TimeoutError: 'timeout',
   ETIMEDOUT: 'timeout',
   UND_ERR_CONNECT_TIMEOUT: 'timeout',
@@ -86,6 +87,7 @@ const UNUSABLE_CODES: readonly unknown[] = [
   'CHATGPT_BAD_RESPONSE',
   'AI_PROVIDER_RESPONSE',
   'AI_TIMEOUT',
+  'AI_NO_JSON',
   null,
   undefined,
 ]
