@@ -214,18 +214,25 @@ test.each(['unlock', 'retry'])(
   },
 )
 
-test('that an automation has failed is news once, however often it tries again by itself', () => {
+test('that an automation has failed is news once, however often it tries again by itself, and once more when it gives up', () => {
   const run = { id: 'r1', automationId: 'a', state: 'failed', error: { code: 'rate-limited' } }
   const times = { createdAt: minutesAgo(90), slotAt: minutesAgo(-90), retryAt: minutesAgo(-30) }
-  const isNews = (isWanted?: boolean) => {
+  const told = (change: JsonRecord) => {
     const [item] = feed({
       automation: [{ id: 'a', status: 'active' }],
-      'automation-run': [{ ...run, ...times, isWanted }],
+      'automation-run': [{ ...run, ...times, ...change }],
     })
-    expect(item?.unified.reason).toBe('Radarez versucht es weiter.')
-    return item?.startedAt !== null
+    const goesOn = item?.unified.reason === 'Radarez versucht es weiter.'
+    return { isNews: item?.startedAt !== null, goesOn, signature: item?.signature }
   }
-  expect([isNews(), isNews(false)]).toEqual([true, false])
+  const first = told({})
+  expect(first).toMatchObject({ isNews: true, goesOn: true })
+  expect(told({ isWanted: false })).toEqual({ ...first, isNews: false })
+  for (const end of [{ retryAt: minutesAgo(-120) }, { slotAt: minutesAgo(5), retryAt: minutesAgo(20) }]) {
+    const last = told({ isWanted: false, ...end })
+    expect(last).toMatchObject({ isNews: true, goesOn: false })
+    expect(last.signature).not.toBe(first.signature)
+  }
 })
 
 test('nobody is told that a draft is ready which they have deleted for good', () => {

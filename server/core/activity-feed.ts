@@ -277,7 +277,9 @@ export function activityFeed(options: ActivityFeedOptions): ActivityItem[] {
     'automation-run',
     { shows: isShown },
     (run) => run.state === 'generating' || run.state === 'failed' || isHeldUp(run),
-  ).map((run) => runItem(run, automations.get(run.automationId), readers.heldUp(run)))
+  ).map((run) =>
+    runItem(run, { automation: automations.get(run.automationId), heldUp: readers.heldUp(run), now }),
+  )
   const silent = list('automation')
     .filter((automation) => belongsToWorkspace(automation, workspaceId) && readers.lacksTimes(automation))
     .map(silentItem)
@@ -394,13 +396,19 @@ const runStates = ['generating', 'ready', 'failed', 'cancelled']
 
 function runItem(
   run: JsonRecord,
-  automation: JsonRecord | undefined,
-  heldUp: AutopilotReason | null,
+  {
+    automation,
+    heldUp,
+    now,
+  }: { automation: JsonRecord | undefined; heldUp: AutopilotReason | null; now: number },
 ): ActivityItem {
   const error = recordOf(run.error)
+  const goesOn = automation?.status === 'active' && isTriedAgain(run as AutomationRun, now)
+  // That it is ready was told before anybody began to plan it, and that it failed before it was tried again by itself.
+  const isTold = Boolean(run.autopilot) || (goesOn && run.isWanted === false)
   const unified = heldUp
     ? makeStatus('needs-you', { detail: reasonOf(heldUp), values: heldUp.values })
-    : automation?.status === 'active' && isTriedAgain(run as AutomationRun)
+    : goesOn
       ? makeStatus('failed', { reason: KEEPS_TRYING })
       : runStatus(String(run.state), String(error.code), String(error.message ?? ''))
   return {
@@ -416,14 +424,15 @@ function runItem(
     unified,
     message: clipText(String(error.message ?? ''), 350),
     updatedAt: stampOf(run),
-    startedAt: isRunTold(run) ? null : (run.startedAt ?? run.createdAt),
-    signature: ['automation-run', run.id, run.state, heldUp?.key ?? error.code].join('|'),
+    startedAt: isTold ? null : (run.startedAt ?? run.createdAt),
+    signature: [
+      'automation-run',
+      run.id,
+      run.state,
+      heldUp?.key ?? (goesOn ? KEEPS_TRYING : error.code),
+    ].join('|'),
   }
 }
-
-/** That it is ready was told before anybody began to plan it, and that it failed before it was tried again by itself. */
-const isRunTold = ({ autopilot, state, isWanted }: JsonRecord): boolean =>
-  Boolean(autopilot) || (state === 'failed' && isWanted === false)
 
 function runStatus(state: string, errorCode: string, message: string): StatusRecord {
   if (state === 'cancelled' || errorCode === 'cancelled')

@@ -420,7 +420,7 @@ test('a model that chats back, or says nothing, is asked for JSON once more', as
   const request = { provider: 'anthropic', prompt: 'Danke!' }
   expect(await ask(request)).toEqual({ reply: 'Gern geschehen!' })
   expect(fakes.requests[1]?.body.messages[0].content).toBe('Danke!\n\nReturn ONLY valid JSON.')
-  await expect(ask(request)).rejects.toMatchObject({ code: 'AI_REQUEST_FAILED' })
+  await expect(ask(request)).rejects.toMatchObject({ code: 'AI_NO_JSON' })
   expect(fakes.requests).toHaveLength(4)
 })
 

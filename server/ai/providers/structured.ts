@@ -84,7 +84,13 @@ export async function requestStructured(request: StructuredRequest): Promise<unk
       return extractStructuredJson(answer)
     } catch {
       // Claude answers a chat as one chats, and the others at times say nothing at all.
-      return extractStructuredJson(await write(`${prompt}\n\n${JSON_ONLY}`))
+      const last = await write(`${prompt}\n\n${JSON_ONLY}`)
+      try {
+        return extractStructuredJson(last)
+      } catch (cause) {
+        // No lost connection: both answers are paid for.
+        throw new AppError(texts.failed, { code: 'AI_NO_JSON', cause, details: { recovery: 'retry' } })
+      }
     }
   })
 }

@@ -182,7 +182,7 @@ export function createApprovals({
     const drafts = own.filter(({ state, draftId }) => state === 'ready' && draftId).slice(0, LISTED_DRAFTS)
     const isList = topics.mode === 'list'
     /** The draft of that time is being made. */
-    const begun = own.find((run) => isAwaited(run) && Date.parse(run.slotAt) === next)
+    const begun = own.find((run) => isAwaited(run, now()) && Date.parse(run.slotAt) === next)
     const used = history.topics.slice(-RECENT_TOPICS)
     const count = (state: RunState) => own.filter((run) => run.state === state).length
     return {
@@ -217,7 +217,7 @@ export function createApprovals({
             code: failed.error?.code || 'error',
             message: clipText(failed.error?.message ?? '', 300),
             recovery: failed.error?.recovery ?? null,
-            goesOn: automation.status === 'active' && isTriedAgain(failed),
+            goesOn: automation.status === 'active' && isTriedAgain(failed, now()),
             at: failed.updatedAt,
           }
         : null,

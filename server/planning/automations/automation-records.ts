@@ -214,7 +214,7 @@ export function createAutomationRecords({
     new Set([
       ...runs
         .ofAutomation(automation.id)
-        .filter((run) => !isAwaited(run) && !isOnlyGivenUp(run, now()))
+        .filter((run) => !isAwaited(run, now()) && !isOnlyGivenUp(run, now()))
         .map(({ slotAt }) => Date.parse(slotAt)),
       ...replacedSlots(automation),
     ])

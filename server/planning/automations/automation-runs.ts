@@ -49,6 +49,7 @@ const KEPT_EVENTS = 20
 const OWN_CODES: Readonly<Record<string, string>> = {
   AI_REQUEST_FAILED: 'network',
   AI_TIMEOUT: 'timeout',
+  AI_NO_JSON: 'provider-busy',
   TimeoutError: 'timeout',
   ETIMEDOUT: 'timeout',
   UND_ERR_CONNECT_TIMEOUT: 'timeout',
@@ -78,8 +79,18 @@ export interface RunFailure {
   comesBack?: boolean
 }
 
-/** Answers that can't be used, or that the disk refuses, which has no code. Each further one is paid for, too. */
-const UNUSABLE_CODES: readonly unknown[] = ['CHATGPT_BAD_RESPONSE', 'AI_PROVIDER_RESPONSE', null, undefined]
+/**
+ * Answers that can't be used, that came too late, or that the disk refuses, which has no code. Each further one is paid
+ * for, too.
+ */
+const UNUSABLE_CODES: readonly unknown[] = [
+  'CHATGPT_BAD_RESPONSE',
+  'AI_PROVIDER_RESPONSE',
+  'AI_TIMEOUT',
+  'AI_NO_JSON',
+  null,
+  undefined,
+]
 
 export const comesBack = (recovery: Recovery | null, code: unknown): boolean =>
   recovery === 'wait' || (recovery === 'retry' && !UNUSABLE_CODES.includes(code))
@@ -108,8 +119,8 @@ interface NewRun {
   reason?: string | null
 }
 
-export const isAwaited = (run: AutomationRun): boolean =>
-  run.state === 'queued' || run.state === 'generating' || isTriedAgain(run)
+export const isAwaited = (run: AutomationRun, now: number): boolean =>
+  run.state === 'queued' || run.state === 'generating' || isTriedAgain(run, now)
 
 /** A promised draft that failed, and not because its owner stopped it, while there is still time to make it. */
 export const isMissed = ({ state, trigger, slotAt, error }: AutomationRun, now: number): boolean =>

@@ -606,6 +606,14 @@ test.each([
     error: new ChatGPTError('CHATGPT_BAD_RESPONSE'),
     run: { state: 'failed' },
   },
+  ...[
+    ['answers that take too long', 'AI_TIMEOUT'],
+    ['answers in plain words', 'AI_NO_JSON'],
+  ].map(([what, code]) => ({
+    what,
+    error: new AppError('Nein.', { code, details: { recovery: 'retry' } }),
+    run: { state: 'failed', attempts: 3 },
+  })),
   {
     what: 'a refused key',
     error: new AppError('Nein.', { details: { recovery: 'key' } }),

@@ -210,7 +210,7 @@ export function createAutomations({
         .flatMap(({ id, channels }) =>
           runs
             .ofAutomation(id)
-            .filter((run) => isAwaited(run) && run.trigger !== 'manual')
+            .filter((run) => isAwaited(run, now()) && run.trigger !== 'manual')
             .map(({ slotAt }) => ({ slotAt, channels })),
         ),
     ],

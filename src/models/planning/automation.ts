@@ -164,12 +164,10 @@ export type AutomationRun = {
 }
 
 /** It failed at an AI that comes back, which is asked again before the draft is due. */
-export const isTriedAgain = ({
-  state,
-  retryAt,
-  slotAt,
-}: Pick<AutomationRun, 'state' | 'retryAt' | 'slotAt'>): boolean =>
-  state === 'failed' && Boolean(retryAt) && String(retryAt) < slotAt
+export const isTriedAgain = (
+  { state, retryAt, slotAt }: Pick<AutomationRun, 'state' | 'retryAt' | 'slotAt'>,
+  now: number,
+): boolean => state === 'failed' && Boolean(retryAt) && String(retryAt) < slotAt && Date.parse(slotAt) > now
 
 // What people read of a run. German.
 
