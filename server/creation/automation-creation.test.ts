@@ -35,7 +35,6 @@ async function startStopped() {
     store,
     workspaceFor: () => ({ id: 'main', brand: 'Marke' }) as Workspace,
     rhythmsOf: () => [],
-    contentLanguageFor: () => 'de',
     fallbackPhotos: async () => [],
     generate: async () => ({}),
     compose: async () => Promise.reject(new Error('Not asked for')),

@@ -14,7 +14,7 @@ import { createScheduler, type Scheduler, type SchedulerOptions } from './schedu
 import { migrateSharedSlots } from './slot-migration.ts'
 
 interface PlanningOptions
-  extends Omit<AutomationsOptions, 'rhythmsOf' | 'contentLanguageFor' | 'fallbackPhotos' | 'prepared'>,
+  extends Omit<AutomationsOptions, 'rhythmsOf' | 'fallbackPhotos' | 'prepared'>,
     Pick<FallbackPhotosOptions, 'starterDraft'>,
     Pick<SchedulerOptions, 'shortOf'>,
     Omit<CampaignServices, 'fetchPublic'> {

@@ -14,7 +14,6 @@ import type {
   AutopilotScheduled,
   DraftWish,
 } from '../models/planning/automation-views.ts'
-import { moreIn } from '../models/planning/closing-text.ts'
 import { ownBrandName, type Workspace } from '../models/workspace/workspaces.ts'
 import { askOnce } from './ask-once.ts'
 import { apiRequest } from './json-request.ts'
@@ -114,6 +113,13 @@ interface NewAutomation {
   /** Another language than the brand's. */
   requested?: unknown
 }
+
+/** Elsewhere the brand's name stands alone: it reads well in every language. */
+const moreIn = (language: string) => ({ de: 'Mehr in ', en: 'More in ' })[language] ?? ''
+
+/** What a new automation ends its posts with, after their language was changed. What its owner wrote stays. */
+export const closingIn = (language: string, text: string): string =>
+  text.replace(/^(?:Mehr|More) in (?=\p{Lu})/u, moreIn(language))
 
 /** What a new automation starts with, for this brand. */
 export function automationDefaults({

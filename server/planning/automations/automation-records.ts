@@ -2,14 +2,12 @@ import { createHash, randomUUID } from 'node:crypto'
 import { AppError } from '../../../src/models/core/app-error.ts'
 import { type JsonRecord, listOf } from '../../../src/models/core/json.ts'
 import { oneLine } from '../../../src/models/core/text.ts'
-import type { ContentLanguage } from '../../../src/models/language/content-language.ts'
 import {
   type Automation,
   type AutomationRun,
   type AutomationSchedule,
   MAX_PER_DAY,
 } from '../../../src/models/planning/automation.ts'
-import { closingIn } from '../../../src/models/planning/closing-text.ts'
 import type { PostingRhythm } from '../../../src/models/planning/posting-rhythm.ts'
 import { ACTIVE_STATES, type ScheduleJob } from '../../../src/models/planning/schedule-job.ts'
 import { dayKey } from '../../../src/models/planning/time-zones.ts'
@@ -57,8 +55,6 @@ interface AutomationRecordsOptions {
   runs: Runs
   now: () => number
   rhythmsOf: (workspaceId: string) => PostingRhythm[]
-  /** What a brand writes in. */
-  contentLanguageFor: (workspace: Workspace) => ContentLanguage
   /** How far ahead of its time a draft is made. */
   leadMs: number
   /** A draft that is published or planned keeps its time. */
@@ -84,7 +80,6 @@ export function createAutomationRecords({
   runs,
   now,
   rhythmsOf,
-  contentLanguageFor,
   leadMs,
   isTaken,
 }: AutomationRecordsOptions) {
@@ -364,26 +359,15 @@ export function createAutomationRecords({
         name: oneLine(brand),
         theme: themeText(benefit || brand),
       }))
-      const [formerLanguage, newLanguage] = [contentLanguageFor(before), contentLanguageFor(saved)]
       const follow = (text: string, from: string, to: string) => (from && to && text === from ? to : text)
       for (const automation of this.ofBrand(saved.id)) {
         const { cta, topics } = automation
         const [more = ''] = /^(?:Mehr|More) in /.exec(cta.text) ?? []
-        const named = more + follow(cta.text.slice(more.length), earlier.name, later.name)
-        // "As the brand" is stored as that language.
-        const isOther = newLanguage !== formerLanguage && automation.language === formerLanguage
-        const language = isOther ? newLanguage : automation.language
-        const text = isOther ? closingIn(language, named) : named
+        const text = more + follow(cta.text.slice(more.length), earlier.name, later.name)
         const theme = follow(follow(topics.theme, earlier.theme, later.theme), earlier.name, later.name)
-        if (!isOther && text === cta.text && theme === topics.theme) continue
+        if (text === cta.text && theme === topics.theme) continue
         // A draft whose subject is being chosen begins anew, with the new ones.
-        save({
-          ...automation,
-          language,
-          cta: { ...cta, text },
-          topics: { ...topics, theme },
-          updatedAt: runs.time(),
-        })
+        save({ ...automation, cta: { ...cta, text }, topics: { ...topics, theme }, updatedAt: runs.time() })
         // What it has made about the brand is still wanted.
         const [topicSource, made] = [sourceOf({ ...topics, theme }), sourceOf(topics)]
         for (const run of runs.ofAutomation(automation.id)) {

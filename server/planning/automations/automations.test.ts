@@ -5,7 +5,6 @@ import type { CollectionItem } from '../../../src/models/collections/image-colle
 import { AppError } from '../../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../../src/models/core/json.ts'
 import { DRAWING_CUT_OFF } from '../../../src/models/creation/creation-job.ts'
-import { normalizeContentLanguage } from '../../../src/models/language/content-language.ts'
 import type { Automation, AutomationRun } from '../../../src/models/planning/automation.ts'
 import type { ListedAutomation } from '../../../src/models/planning/automation-views.ts'
 import { autopilotPauseText } from '../../../src/models/planning/autopilot-state.ts'
@@ -74,7 +73,6 @@ function start(leadMs = 24 * hour) {
     workspaceFor: (id) =>
       ({ brand: 'Marke', ...store.get('workspace', 'main'), id: String(id || 'main') }) as Workspace,
     rhythmsOf: () => rhythms,
-    contentLanguageFor: ({ contentLanguage }) => normalizeContentLanguage(contentLanguage) ?? 'de',
     fallbackPhotos: async ({ source }) => (source === 'own' ? ownPhotos : ['/media/new.jpg']),
     generate,
     compose,
@@ -1615,16 +1613,6 @@ test.each(['while its subject is chosen', 'since'])(
     expect((await ask('GET', '/autopilot?runner=a')).body.items).toHaveLength(1)
   },
 )
-
-test('an automation that writes as its brand goes on in the language that the brand changes to', () => {
-  const cta = { enabled: true, text: 'Mehr in Luna' }
-  saveAutomation({ language: 'de', cta })
-  saveAutomation({ id: 'au-2', language: 'fr', cta: { ...cta, text: 'Luna' } })
-  const luna = { id: 'main', name: 'Luna', brand: 'Luna', benefit: '' } as Workspace
-  server.followBrand(luna, { ...luna, contentLanguage: 'en' })
-  expect(stored('au-1')).toMatchObject({ language: 'en', cta: { text: 'More in Luna' } })
-  expect(stored('au-2')).toMatchObject({ language: 'fr', cta: { text: 'Luna' } })
-})
 
 test('a draft whose subject its owner strikes off while it is made waits for them, though the automation posts by itself', async () => {
   const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }

@@ -1,7 +1,6 @@
 import { type JsonRecord, recordOf } from '../../../src/models/core/json.ts'
 import { textForm } from '../../../src/models/core/text.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
-import type { ContentLanguage } from '../../../src/models/language/content-language.ts'
 import type { Automation, AutomationRun } from '../../../src/models/planning/automation.ts'
 import type { ApprovalItem } from '../../../src/models/planning/automation-views.ts'
 import {
@@ -42,7 +41,6 @@ export interface AutomationsOptions extends GeneratorServices {
   store: DocumentStore
   workspaceFor: (id: unknown) => Workspace
   rhythmsOf: (workspaceId: string) => PostingRhythm[]
-  contentLanguageFor: (workspace: Workspace) => ContentLanguage
   fallbackPhotos: FallbackPhotos
   now?: () => number
   leadMs?: number
@@ -80,7 +78,6 @@ export function createAutomations({
   store,
   workspaceFor,
   rhythmsOf,
-  contentLanguageFor,
   now = Date.now,
   leadMs = DAY_MS,
   writePostTexts,
@@ -138,15 +135,7 @@ export function createAutomations({
       .filter(({ automationRunId }) => own.has(automationRunId ?? ''))
     return agreedAccounts(automation, posts)
   }
-  const records = createAutomationRecords({
-    store,
-    runs,
-    now,
-    rhythmsOf,
-    contentLanguageFor,
-    leadMs,
-    isTaken,
-  })
+  const records = createAutomationRecords({ store, runs, now, rhythmsOf, leadMs, isTaken })
   const generator = createAutomationGenerator({ store, now: runs.time, knownIds, ...services })
   const worker = createRunWorker({ runs, records, generator, workspaceFor, now })
   const approvals = createApprovals({

@@ -2,7 +2,7 @@ import './LookStep.css'
 import { Minus, Plus, TriangleAlert, Upload } from 'lucide'
 import { type JSX, useRef, useState } from 'react'
 import { aiBilling, aiKeyStatus, useAiSetup } from '../../../clients/ai-setup.ts'
-import type { AutomationInput } from '../../../clients/automations-client.ts'
+import { type AutomationInput, closingIn } from '../../../clients/automations-client.ts'
 import { useBrandContentLanguage } from '../../../clients/brand-content-language.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { mayAsk } from '../../../clients/may-ask.ts'
@@ -30,7 +30,6 @@ import { normalizeCreatorOptions } from '../../../models/creator/creator-looks.t
 import type { SlideFormat } from '../../../models/decks/slide-format.ts'
 import type { TemplateReference } from '../../../models/drafts/template-reference.ts'
 import { MAX_AUTOMATION_SLIDES, MIN_AUTOMATION_SLIDES } from '../../../models/planning/automation.ts'
-import { closingIn } from '../../../models/planning/closing-text.ts'
 import {
   type BackgroundSource,
   backgroundSourceOf,
