@@ -78,9 +78,11 @@ export class ProviderHttpError extends AppError {
     // How OpenAI declines to draw something.
     const isDeclined = code === 'moderation_blocked'
     const own = isDeclined ? refusal('OpenAI') : ownMessages.get(code)
+    // People come home, or turn their VPN off.
+    const recovery = code === BLOCKED ? 'retry' : httpRecovery(status, providerCode)
     super(own || httpMessage(status, providerCode, retryAfterMs), {
       code: 'AI_PROVIDER_HTTP',
-      details: { recovery: isDeclined ? null : httpRecovery(status, providerCode) },
+      details: { recovery: isDeclined ? null : recovery },
     })
     this.isDeclined = isDeclined
     this.providerStatus = status

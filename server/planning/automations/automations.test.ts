@@ -13,6 +13,7 @@ import type { StoredPublication } from '../../../src/models/publishing/publicati
 import type { Slide } from '../../../src/models/slide/slide-types.ts'
 import type { Workspace } from '../../../src/models/workspace/workspaces.ts'
 import { ChatGPTError } from '../../ai/chatgpt/chatgpt-errors.ts'
+import { ProviderHttpError } from '../../ai/providers/provider-request.ts'
 import { type CoreStore, openDocumentStore } from '../../core/document-store.ts'
 import { KeychainError } from '../../core/secure-credentials.ts'
 import { tombstoneOf } from '../../publishing/publication-store.ts'
@@ -600,6 +601,7 @@ const isMadeLater = { state: 'ready', draftId: expect.any(String), error: null }
 test.each([
   { what: 'a used-up limit', error: new ChatGPTError('CHATGPT_PLAN_LIMIT'), run: isMadeLater },
   { what: 'an outage', error: new ChatGPTError('CHATGPT_FAILED'), run: isMadeLater },
+  { what: 'a VPN that AI refuses', error: new ProviderHttpError(403, 'blocked-here'), run: isMadeLater },
   // Each answer is paid for.
   {
     what: 'an answer without use',
