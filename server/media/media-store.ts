@@ -2,8 +2,8 @@ import { rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { writeFileAtomically } from '../core/atomic-file.ts'
-import { copyLargeFile } from '../core/large-copy.ts'
 import { imageTypeOf, isCutShort } from '../core/image-type.ts'
+import { copyLargeFile } from '../core/large-copy.ts'
 import { readLocalMedia } from './local-media.ts'
 
 export const MAX_MEDIA_BYTES = 12 * 1024 * 1024
