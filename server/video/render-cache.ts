@@ -84,7 +84,8 @@ async function clearParts(folder: string): Promise<void> {
 export async function clearLeftOverParts(outputRoot: string): Promise<void> {
   await rm(join(outputRoot, EXCERPTS), { recursive: true, force: true })
   const names = await readdir(outputRoot).catch(() => [])
-  for (const name of names.filter((name) => signatureForm.test(name))) await clearParts(join(outputRoot, name))
+  for (const name of names.filter((name) => signatureForm.test(name)))
+    await clearParts(join(outputRoot, name))
 }
 
 /** Whoever asks for work that is already under way gets its result. */
