@@ -24,12 +24,19 @@ export async function writeFileAtomically(
   content: Uint8Array | string,
   { flush = false, record }: AtomicWrite = {},
 ): Promise<void> {
+  await replaceFile(path, async (temporary) => {
+    await writeFile(temporary, content, { flag: 'wx', mode: 0o600, flush })
+    record?.()
+  })
+}
+
+/** Gives a file its name once `write` has finished it under another one. */
+export async function replaceFile(path: string, write: (temporary: string) => Promise<void>): Promise<void> {
   await makeFolder(dirname(path))
   const suffix = `${process.pid}-${Date.now()}-${Math.random().toString(36).slice(2)}`
   const temporary = path + unfinished + suffix
   try {
-    await writeFile(temporary, content, { flag: 'wx', mode: 0o600, flush })
-    record?.()
+    await write(temporary)
     await rename(temporary, path)
   } catch (error) {
     // On a full disk, half a file would take the last room.

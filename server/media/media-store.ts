@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { writeFileAtomically } from '../core/atomic-file.ts'
 import { imageTypeOf, isCutShort } from '../core/image-type.ts'
+import { copyLargeFile } from '../core/large-copy.ts'
 import { readLocalMedia } from './local-media.ts'
 
 export const MAX_MEDIA_BYTES = 12 * 1024 * 1024
@@ -60,7 +61,7 @@ export function createMediaStore({
     mirroring.add(name)
     try {
       const copy = join(cacheDir, name)
-      if ((await fileSize(copy)) !== bytes.length) await writeFileAtomically(copy, bytes)
+      if ((await fileSize(copy)) !== bytes.length) await copyLargeFile(join(mediaDir, name), copy)
       rememberMirrored(name, bytes.length)
     } catch {
       // The next read tries again.
@@ -106,7 +107,7 @@ export function createMediaStore({
       await writeFileAtomically(join(mediaDir, name), bytes, { flush: true, record })
       const copy = join(cacheDir, name)
       try {
-        await writeFileAtomically(copy, bytes)
+        await copyLargeFile(join(mediaDir, name), copy)
         rememberMirrored(name, bytes.length)
       } catch {
         // The next read makes one; that of an earlier picture must not answer for this.

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
-import { constants, createReadStream } from 'node:fs'
-import { chmod, copyFile, readFile, realpath, stat, writeFile } from 'node:fs/promises'
+import { createReadStream, existsSync } from 'node:fs'
+import { readFile, realpath, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { type JsonRecord, recordsOf } from '../../src/models/core/json.ts'
@@ -16,6 +16,7 @@ import type {
 import type { OptimizedImage, StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import { plainText } from '../../src/models/slide/text-spans.ts'
 import { secretMatches } from '../core/callers.ts'
+import { copyLargeFile } from '../core/large-copy.ts'
 import { makeFolder } from '../core/library-place.ts'
 import { boundHandle } from './account-binding.ts'
 import { isSlideshowChannel } from './channels/registry.ts'
@@ -271,12 +272,7 @@ async function reelManifest(
     throw new AppError('Das Reel stimmt nicht mit dem freigegebenen Video überein.')
   }
   const path = join(folder, 'video.mp4')
-  try {
-    await copyFile(video.path, path, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
-    await chmod(path, 0o600)
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
-  }
+  if (!existsSync(path)) await copyLargeFile(video.path, path)
   if ((await realpath(path)) !== path || !(await fileMatches(path, { bytes, sha256: hash }))) {
     throw new AppError('Die gespeicherte Reel-Datei wurde verändert.')
   }

@@ -16,6 +16,7 @@ import { createMusicLibrary } from './music-library.ts'
 import { createMusicRoutes } from './music-routes.ts'
 import { createVideoProjectStore } from './project-store.ts'
 import { freezeProjectVideo, renderProjectVideo } from './project-video.ts'
+import { clearLeftOverParts } from './render-cache.ts'
 import { renderSlideshowVideo } from './slideshow-video.ts'
 import { createVideoStudioRoutes } from './video-studio-routes.ts'
 import { createVoiceOvers } from './voice-overs.ts'
@@ -69,8 +70,11 @@ export function createVideo({ core, workspaceFor, refusePurged }: VideoOptions) 
     prefetchMusic: music.prefetch,
     resolveMusic: (selection: { trackId: string; excerptStart?: number }): Promise<LicensedMusic | null> =>
       music.resolveSelection(selection),
-    /** Removes the exports of an earlier run. */
-    recover: exports.clearLeftOver,
+    /** Removes the exports of an earlier run, and what its films for posts were made of. */
+    async recover(): Promise<void> {
+      await exports.clearLeftOver()
+      await clearLeftOverParts(join(data, 'youtube-videos'))
+    },
     routes: [
       createVideoStudioRoutes({ refusePurged, changes, projects, voiceOvers, exports, music }),
       createMusicRoutes({ store, music, workspaceFor }),

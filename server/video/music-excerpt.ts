@@ -8,7 +8,7 @@ import { soundInput } from '../core/outside-sound.ts'
 import { fileDigest } from './export-renderer.ts'
 import { ffmpegPath, type RunTool } from './media-tools.ts'
 import { QUIETLY } from './picture-pass.ts'
-import { createSharedWork, readNotes, signatureOf } from './render-cache.ts'
+import { createSharedWork, EXCERPTS, readNotes, signatureOf } from './render-cache.ts'
 
 const version = 'dividaro-music-excerpt-v1'
 
@@ -63,7 +63,7 @@ export function normalizedMusic({ outputRoot, source, inputs, run }: ExcerptRequ
     codec: 'flac-24',
   }
   const signature = musicExcerptSignature(all)
-  const folder = join(outputRoot, 'music-excerpts')
+  const folder = join(outputRoot, EXCERPTS)
   const path = join(folder, `${signature}.flac`)
   const record = join(folder, `${signature}.json`)
 

@@ -11,6 +11,7 @@ import type { ClaimedUpload } from './export-jobs.ts'
 import { createMusicLibrary } from './music-library.ts'
 import { requiredFiles, validatePlan } from './plan-check.ts'
 import { freezeProjectVideo, renderProjectVideo } from './project-video.ts'
+import { clearLeftOverParts } from './render-cache.ts'
 import { renderSlideshowVideo } from './slideshow-video.ts'
 
 let data: string
@@ -82,6 +83,15 @@ describe('the video of a slideshow', () => {
       videoPath: video.videoPath.replace(outputRoot, elsewhere),
     })
     await rename(elsewhere, outputRoot)
+
+    // The next start clears what this was made of, and what a kill has left of another one.
+    const cutOff = join(outputRoot, 'f'.repeat(64))
+    await mkdir(cutOff)
+    await writeFile(join(cutOff, 'overlay-1.png'), 'large')
+    await clearLeftOverParts(outputRoot)
+    const files = await readdir(outputRoot, { recursive: true, withFileTypes: true })
+    const left = files.filter((file) => file.isFile()).map(({ parentPath, name }) => join(parentPath, name))
+    expect(left.sort()).toEqual([join(dirname(video.videoPath), 'manifest.json'), video.videoPath])
     await writeFile(video.videoPath, 'damaged')
     expect((await renderSlideshowVideo(request)).videoSHA256).toBe(video.videoSHA256)
   })

@@ -10,6 +10,9 @@ import { fileDigest } from './export-renderer.ts'
 
 const videoName = 'slideshow.mp4'
 const manifestName = 'manifest.json'
+const signatureForm = /^[0-9a-f]{64}$/
+/** Lies beside them, since films with the same music share it. */
+export const EXCERPTS = 'music-excerpts'
 
 export function signatureOf(inputs: object): string {
   return createHash('sha256').update(JSON.stringify(inputs)).digest('hex')
@@ -63,11 +66,26 @@ export async function keepRender<Manifest extends JsonRecord>(
     qa,
   }
   await writeFileAtomically(join(folder, manifestName), JSON.stringify(manifest, null, 2))
+  await clearParts(folder)
+  return manifest as unknown as PublishingVideo & Manifest
+}
+
+async function clearParts(folder: string): Promise<void> {
   for (const name of await readdir(folder)) {
     if (name === videoName || name === manifestName) continue
     await rm(join(folder, name), { recursive: true, force: true }).catch(() => {})
   }
-  return manifest as unknown as PublishingVideo & Manifest
+}
+
+/**
+ * Before anything is rendered: removes what a kill has left of films that nobody asked for again, and the music that was
+ * cut for finished ones. A film that needs it has it cut anew in a second.
+ */
+export async function clearLeftOverParts(outputRoot: string): Promise<void> {
+  await rm(join(outputRoot, EXCERPTS), { recursive: true, force: true })
+  const names = await readdir(outputRoot).catch(() => [])
+  for (const name of names.filter((name) => signatureForm.test(name)))
+    await clearParts(join(outputRoot, name))
 }
 
 /** Whoever asks for work that is already under way gets its result. */
