@@ -31,5 +31,5 @@ export function withSceneOf(now: SlideWords, idea: string): string {
 export function pictureOrder(idea: string, planned: SlideWords, now: SlideWords): string {
   const words = shownWords(now)
   if (!words || !isPlanned(idea) || words === shownWords(planned)) return idea
-  return `${idea} The slide was reworded since, and now says: “${words}”. Keep the scene if it fits these words. If they are about something else, show their subject instead, in the same look, and nothing of the earlier one. Never draw the words.`
+  return `${idea.replace(/[.\s]*$/, '.')} The slide was reworded since, and now says: “${words}”. Keep the scene if it fits these words. If they are about something else, show their subject instead, in the same look, and nothing of the earlier one. Never draw the words.`
 }
