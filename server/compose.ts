@@ -231,6 +231,7 @@ export function compose(core: ServiceCore) {
     generate: ai.generateSelected,
     generateImage: ai.generateCommercialImage,
     isMadeElsewhere: (draftId, slide) => creation.isMakingFor(draftId, slide),
+    orderOf: (idea, now) => creation.pictureOrderOf(idea, now),
   })
   const creation = createCreation({
     core,

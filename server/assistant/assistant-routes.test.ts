@@ -35,6 +35,7 @@ beforeEach(async () => {
         requestUiLocale: () => 'de',
       },
       isMadeElsewhere: () => false,
+      orderOf: (idea) => idea,
       async generate(request) {
         asked.push(request)
         return { ...model(), provider: 'test' }

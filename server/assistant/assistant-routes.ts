@@ -4,7 +4,9 @@ import type { Locale } from '../../src/locales/translate.ts'
 import { imageLimitResponse, isImageLimitError } from '../../src/models/ai/image-limit.ts'
 import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
+import { recordOf } from '../../src/models/core/json.ts'
 import { oneLine, textForm } from '../../src/models/core/text.ts'
+import type { SlideWords } from '../../src/models/creator/picture-scene.ts'
 import type { ContentLanguage } from '../../src/models/language/content-language.ts'
 import { type Workspace, workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
 import { whenClientLeaves } from '../core/client-gone.ts'
@@ -34,17 +36,19 @@ export interface AssistantRoutesOptions {
   underWay?: Map<string, Promise<SlidePhoto>>
   /** Whether a slide is about to get its picture from its creation. */
   isMadeElsewhere: (draftId: string, slide: number) => boolean
+  /** The words to order a picture with, for a slide that says this by now. */
+  orderOf: (idea: string, now: SlideWords) => string
 }
 
 /** The most that each request may carry, in bytes. */
 const LIMITS: Readonly<Record<string, number>> = {
   '/api/agent/turn': 120_000,
   '/api/agent/rewrite': 60_000,
-  '/api/agent/slide-image': 8000,
+  '/api/agent/slide-image': 16_000,
 }
 
 export function createAssistantRoutes(options: AssistantRoutesOptions): RouteHandler {
-  const { brands, generate, makePhoto, isMadeElsewhere } = options
+  const { brands, generate, makePhoto, isMadeElsewhere, orderOf } = options
   const { underWay = new Map<string, Promise<SlidePhoto>>() } = options
 
   /** Two devices may order the same picture for one slide at once: both get it, and it is paid for once. */
@@ -82,8 +86,10 @@ export function createAssistantRoutes(options: AssistantRoutesOptions): RouteHan
       )
     } else {
       // As long as a slide describes its picture. The scene comes last.
-      const prompt = oneLine(input.prompt).slice(0, 3000)
-      if (!prompt) throw new AppError('Beschreib das Bild.')
+      const idea = oneLine(input.prompt).slice(0, 3000)
+      if (!idea) throw new AppError('Beschreib das Bild.')
+      const { title, body } = recordOf(input.says)
+      const prompt = orderOf(idea, { title: textForm(title), body: textForm(body) })
       const id = newIdFor({ requestId: request.headers['x-radarez-request'] })
       try {
         const { draftId, slide } = input

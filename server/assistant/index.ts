@@ -10,7 +10,7 @@ import { createSlidePhotos, type SlidePhotoOptions } from './slide-photo.ts'
 
 interface AssistantOptions
   extends Pick<SlidePhotoOptions, 'media' | 'generateImage'>,
-    Pick<AssistantRoutesOptions, 'isMadeElsewhere'> {
+    Pick<AssistantRoutesOptions, 'isMadeElsewhere' | 'orderOf'> {
   core: ServiceCore
   brands: AssistantBrands
   generate: GenerateSelected
@@ -24,6 +24,7 @@ export function createAssistant({
   media,
   generateImage,
   isMadeElsewhere,
+  orderOf,
 }: AssistantOptions) {
   const { store, now } = core
   const makePhoto = createSlidePhotos({ store, media, generateImage, now })
@@ -34,6 +35,6 @@ export function createAssistant({
       [...underWay.keys()]
         .map((wish) => JSON.parse(wish))
         .some(([, draft, place]) => draft === draftId && (slide === undefined || place === slide)),
-    routes: createAssistantRoutes({ brands, generate, makePhoto, underWay, isMadeElsewhere }),
+    routes: createAssistantRoutes({ brands, generate, makePhoto, underWay, isMadeElsewhere, orderOf }),
   }
 }

@@ -49,7 +49,13 @@ beforeEach(async () => {
     requestUiLocale: () => 'de' as const,
   }
   service = await serveRoutes(
-    createAssistantRoutes({ brands, generate, makePhoto: details, isMadeElsewhere: () => false }),
+    createAssistantRoutes({
+      brands,
+      generate,
+      makePhoto: details,
+      isMadeElsewhere: () => false,
+      orderOf: (idea) => idea,
+    }),
     createWriting({ brands, generate }).routes,
   )
 })

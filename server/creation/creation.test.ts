@@ -194,6 +194,28 @@ test('no picture is asked for whose slide was taken out of the early slideshow',
   expect(world.asked.filter(isPicture)).toEqual([1, 2, 3])
 })
 
+test('a picture shows what its slide says by now, be it still to come or ordered anew', async () => {
+  world = await startCreationWorld({ env: { RADAREZ_EARLY_DRAFT_MS: '1', DIVIDARO_IMAGE_CONCURRENCY: '1' } })
+  world.behave = () => 'slow'
+  const id = await world.start()
+  const { draft } = await world.reaches(id, (progress) => progress.draft !== null)
+  const reworded = { title: 'Fahrrad flicken', body: 'Mit Geduld.' }
+  const body = { ...draft, slides: draft?.slides.with(3, { ...draft.slides[3]!, ...reworded }) }
+  expect((await world.service.request('/api/drafts', { body })).status).toBe(200)
+  const { slides } = (await world.reaches(id, isDone)).draft!
+  const pictures = () =>
+    world.requests.filter(({ path }) => path.includes('/images/')).map(({ body }) => JSON.stringify(body))
+  expect(pictures().map((order) => order.includes('Fahrrad flicken'))).toEqual([false, false, false, true])
+
+  const orderAnew = async (says: { title: string; body: string }) => {
+    const order = { prompt: slides[0]?.imagePrompt, draftId: draft?.id, slide: 0, says }
+    expect((await world.service.request('/api/agent/slide-image', { body: order })).status).toBe(200)
+    return pictures().at(-1)
+  }
+  expect(await orderAnew(slides[0]!)).toMatch(/Scene number 1 with a window"/)
+  expect(await orderAnew(reworded)).toMatch(/Scene number 1 .*Fahrrad flicken – Mit Geduld\./)
+})
+
 test('a picture that the provider declines to draw keeps no other from being made', async () => {
   world = await startCreationWorld({ env: { DIVIDARO_IMAGE_CONCURRENCY: '1' } })
   world.behave = (question) => (question === 2 ? { status: 400, code: 'moderation_blocked' } : 'good')

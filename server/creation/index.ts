@@ -1,7 +1,9 @@
 import { join } from 'node:path'
 import type { Locale } from '../../src/locales/translate.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
+import { oneLine } from '../../src/models/core/text.ts'
 import type { CreationJob } from '../../src/models/creation/creation-job.ts'
+import { pictureOrder, type SlideWords } from '../../src/models/creator/picture-scene.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { writeFileAtomically } from '../core/atomic-file.ts'
 import { readableDocument } from '../core/parse-document.ts'
@@ -130,6 +132,15 @@ export function createCreation(options: CreationOptions) {
     },
     regenerateImage: imageStep.regenerateImage,
     isMakingFor: imageStep.isMakingFor,
+    /** The words to order a picture with after an idea that a creation may have had, also for a copied slide. */
+    pictureOrderOf(idea: string, now: SlideWords): string {
+      const planned = records
+        .list()
+        .flatMap(({ preparation }) => preparation?.slides ?? [])
+        .filter(({ imagePrompt }) => imagePrompt && oneLine(imagePrompt) === idea)
+      const orders = planned.map((slide) => pictureOrder(idea, slide, now))
+      return orders.includes(idea) ? idea : (orders[0] ?? idea)
+    },
     startIdeaCreation: starts.forAutomation,
     /** Compares a creation's pictures with its template's and keeps the report. No creation waits for it. */
     async review(creation: ReviewedCreation, signal?: AbortSignal) {

@@ -2,6 +2,8 @@ import { AppError } from '../../../src/models/core/app-error.ts'
 import type { CreationJob } from '../../../src/models/creation/creation-job.ts'
 import { isFreeformIdea } from '../../../src/models/creator/creator-presentation.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
+import { pendingImageKey } from '../../../src/models/drafts/pending-images.ts'
+import type { Slide } from '../../../src/models/slide/slide-types.ts'
 import type { CreationRecords, CreationRun } from '../creation-records.ts'
 import type { CreationServices } from '../creation-services.ts'
 import type { RemixServices, StickerLane } from '../remix-services.ts'
@@ -17,6 +19,8 @@ export interface RunDraft {
   readonly wanted: ReadonlySet<number>
   /** While it is edited, slides are taken out, come back, or get photos of their own. */
   awaits(place: number): boolean
+  /** The slide that waits for this picture, as it is by now. */
+  slideOf(place: number): Slide | undefined
   /** Null also for one in the trash. */
   read(): Draft | null
   save(pictures: RunPictures, options: { isEarly: boolean; startedAt: number }): Promise<void>
@@ -50,6 +54,7 @@ export function createRunDraft(options: RunDraftOptions): RunDraft {
   const wanted = new Set(earlier ? lateImages.markOwed(earlier, claimed) : places)
   let id = earlier?.id ?? null
   if (!earlier && claimed.draftId) records.touch(held, { draftId: null, earlyDraftAt: null })
+  const read = () => lateImages.draftOf({ draftId: id })
   const finishedStickers = () => new Set(Object.keys(stickers?.state.items ?? {}))
   /** Whoever took one of these off its slide doesn't want it back. After an open decision all are there. */
   let laidStickers = earlier && claimed.imageLimit ? finishedStickers() : new Set<string>()
@@ -60,7 +65,9 @@ export function createRunDraft(options: RunDraftOptions): RunDraft {
     },
     wanted,
     awaits: (place) => id === null || lateImages.isAwaited(id, claimed, place),
-    read: () => lateImages.draftOf({ draftId: id }),
+    read,
+    slideOf: (place) =>
+      read()?.slides.find(({ imagePending }) => imagePending === pendingImageKey(claimed.id, place)),
 
     async save(pictures, { isEarly, startedAt }) {
       const job = records.find(held.id)

@@ -6,10 +6,30 @@ export const BACKGROUND_ONLY =
 /** The last part of a creation's image idea. All before it is the look of its slideshow. */
 export const SCENE = 'Scene: '
 
+export interface SlideWords {
+  title: string
+  body: string
+}
+
+const isPlanned = (idea: string) => idea.startsWith(BACKGROUND_ONLY) && idea.includes(SCENE)
+const shownWords = ({ title, body }: SlideWords) =>
+  [title, body]
+    .map((text) => oneLine(plainText(text)))
+    .filter(Boolean)
+    .join(' – ')
+
 /** The image idea of a slide that says something else now. One that its person wrote stays as it is. */
-export function withSceneOf({ title, body }: { title: string; body: string }, idea: string): string {
-  const at = idea.indexOf(SCENE)
-  if (at < 0 || !idea.startsWith(BACKGROUND_ONLY)) return idea
-  const words = [title, body].map((text) => oneLine(plainText(text))).filter(Boolean)
-  return words.length > 0 ? idea.slice(0, at) + SCENE + words.join(' – ') : idea
+export function withSceneOf(now: SlideWords, idea: string): string {
+  const words = shownWords(now)
+  return words && isPlanned(idea) ? idea.slice(0, idea.indexOf(SCENE)) + SCENE + words : idea
+}
+
+/**
+ * What a picture is ordered with. Words that its person has changed since may be about something else than the scene,
+ * or only shorter: the image AI can tell.
+ */
+export function pictureOrder(idea: string, planned: SlideWords, now: SlideWords): string {
+  const words = shownWords(now)
+  if (!words || !isPlanned(idea) || words === shownWords(planned)) return idea
+  return `${idea.replace(/[.\s]*$/, '.')} The slide was reworded since, and now says: “${words}”. Keep the scene if it fits these words. If they are about something else, show their subject instead, in the same look, and nothing of the earlier one. Never draw the words.`
 }

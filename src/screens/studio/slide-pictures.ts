@@ -4,6 +4,7 @@ import { failureFields } from '../../models/ai/recovery.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { type JsonRecord, recordsOf } from '../../models/core/json.ts'
 import { randomUuid } from '../../models/core/random-uuid.ts'
+import type { SlideWords } from '../../models/creator/picture-scene.ts'
 import { hasPendingImages } from '../../models/drafts/pending-images.ts'
 import { createSlideKeys, type SlideKeys } from '../../models/editor/slide-keys.ts'
 import type { EditorContext } from '../../models/editor/slide-operations.ts'
@@ -94,7 +95,11 @@ export async function orderPicture(
     pictureProblems.set(slideKeys, key, null)
   }
   try {
-    const image = await makePicture(prompt, { takesUp, place: { draftId, slide: place } })
+    const { title, body } = asked
+    const image = await makePicture(prompt, {
+      takesUp,
+      place: { draftId, slide: place, says: { title, body } },
+    })
     let index = -1
     const answered = await deck.answerSlide(asked, (current, at) => {
       index = at
@@ -126,8 +131,8 @@ export function tellWithoutPicture(
 
 interface PictureWish {
   takesUp?: boolean
-  /** By which the service knows that another device has just ordered the same. */
-  place?: { draftId: string | null; slide: number }
+  /** By which the service knows that another device has just ordered the same, and what the picture is for. */
+  place?: { draftId: string | null; slide: number; says: SlideWords }
 }
 
 async function makePicture(prompt: string, { takesUp, place }: PictureWish): Promise<string> {
