@@ -10,49 +10,50 @@ for (let candidate = 2; primes.length < 64; candidate += 1) {
 const ROUNDS = Int32Array.from(primes, (prime) => fraction(Math.cbrt(prime)))
 const START = Int32Array.from(primes.slice(0, 8), (prime) => fraction(Math.sqrt(prime)))
 
-function utf8Bytes(text: string): number[] {
-  const bytes: number[] = []
+/** The text's UTF-8 bytes, a 1 bit, zeros up to a whole block, and its length in bits. */
+function paddedMessage(text: string): DataView {
+  // At most three bytes for each unit of the text.
+  const bytes = new Uint8Array(text.length * 3 + 72)
+  let length = 0
+  const put = (byte: number) => {
+    bytes[length++] = byte
+  }
   for (const character of text.toWellFormed()) {
     const code = character.codePointAt(0) as number
-    if (code < 0x80) bytes.push(code)
-    else if (code < 0x800) bytes.push(0xc0 | (code >> 6), 0x80 | (code & 63))
-    else if (code < 0x10000) bytes.push(0xe0 | (code >> 12), 0x80 | ((code >> 6) & 63), 0x80 | (code & 63))
-    else
-      bytes.push(
-        0xf0 | (code >> 18),
-        0x80 | ((code >> 12) & 63),
-        0x80 | ((code >> 6) & 63),
-        0x80 | (code & 63),
-      )
+    if (code < 0x80) {
+      put(code)
+      continue
+    }
+    if (code < 0x800) put(0xc0 | (code >> 6))
+    else {
+      if (code < 0x10000) put(0xe0 | (code >> 12))
+      else {
+        put(0xf0 | (code >> 18))
+        put(0x80 | ((code >> 12) & 63))
+      }
+      put(0x80 | ((code >> 6) & 63))
+    }
+    put(0x80 | (code & 63))
   }
-  return bytes
-}
-
-/** The message, a 1 bit, zeros up to a whole block, and its length in bits. */
-function paddedWords(bytes: readonly number[]): Int32Array {
-  const words = new Int32Array((((bytes.length + 8) >> 6) + 1) * 16)
-  const put = (byte: number, index: number) => {
-    words[index >> 2] = (words[index >> 2] ?? 0) | (byte << (24 - (index & 3) * 8))
-  }
-  bytes.forEach(put)
-  put(0x80, bytes.length)
-  words[words.length - 2] = Math.floor((bytes.length * 8) / 2 ** 32)
-  words[words.length - 1] = bytes.length * 8
-  return words
+  bytes[length] = 0x80
+  const message = new DataView(bytes.buffer, 0, (((length + 8) >> 6) + 1) * 64)
+  message.setUint32(message.byteLength - 8, Math.floor((length * 8) / 2 ** 32))
+  message.setUint32(message.byteLength - 4, length * 8)
+  return message
 }
 
 const rotate = (word: number, bits: number) => (word >>> bits) | (word << (32 - bits))
 
 /** SHA-256 of the text's UTF-8 bytes as 64 lower-case hexadecimal digits. */
 export function sha256Hex(text: string): string {
-  const message = paddedWords(utf8Bytes(text))
+  const message = paddedMessage(text)
   const state = Int32Array.from(START)
   const schedule = new Int32Array(64)
   const at = (words: Int32Array, index: number) => words[index] as number
-  for (let block = 0; block < message.length; block += 16) {
+  for (let block = 0; block < message.byteLength; block += 64) {
     for (let i = 0; i < 64; i += 1) {
       if (i < 16) {
-        schedule[i] = at(message, block + i)
+        schedule[i] = message.getInt32(block + i * 4)
         continue
       }
       const near = at(schedule, i - 2)
@@ -63,16 +64,15 @@ export function sha256Hex(text: string): string {
         (rotate(far, 7) ^ rotate(far, 18) ^ (far >>> 3)) +
         (rotate(near, 17) ^ rotate(near, 19) ^ (near >>> 10))
     }
-    let [a, b, c, d, e, f, g, h] = state as unknown as [
-      number,
-      number,
-      number,
-      number,
-      number,
-      number,
-      number,
-      number,
-    ]
+    // Taken one by one: through an iterator, this takes longer than the digest itself.
+    let a = at(state, 0)
+    let b = at(state, 1)
+    let c = at(state, 2)
+    let d = at(state, 3)
+    let e = at(state, 4)
+    let f = at(state, 5)
+    let g = at(state, 6)
+    let h = at(state, 7)
     for (let i = 0; i < 64; i += 1) {
       const first =
         (h +
@@ -91,7 +91,8 @@ export function sha256Hex(text: string): string {
       b = a
       a = (first + second) | 0
     }
-    for (const [i, word] of [a, b, c, d, e, f, g, h].entries()) state[i] = at(state, i) + word
+    const mixed = [a, b, c, d, e, f, g, h]
+    for (let i = 0; i < 8; i += 1) state[i] = at(state, i) + (mixed[i] as number)
   }
   return Array.from(state, (word) => (word >>> 0).toString(16).padStart(8, '0')).join('')
 }

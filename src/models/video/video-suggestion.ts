@@ -148,9 +148,9 @@ function totalWarning(seconds: number): string {
   return `Gesamtdauer ${germanSeconds(seconds)} Sekunden überschreitet das Limit von ${VIDEO_MAX_TOTAL_SECONDS} Sekunden.`
 }
 
-function germanSeconds(seconds: number): string {
-  return seconds.toLocaleString('de-DE', { minimumFractionDigits: 1, maximumFractionDigits: 1 })
-}
+const oneDecimal = new Intl.NumberFormat('de-DE', { minimumFractionDigits: 1, maximumFractionDigits: 1 })
+
+const germanSeconds = (seconds: number): string => oneDecimal.format(seconds)
 
 /** What can be read on a slide, in reading order. */
 function visibleText(slide: object): string {
