@@ -89,6 +89,10 @@ export function substantialChange(
   return { substantial: reasons.length > 0, reasons, textChange: roundTo(change, 3) }
 }
 
+/** Whether most of what the slides said has made way for something else. */
+export const saysOtherThings = (previous: CopyBasis, next: CopyBasis): boolean =>
+  sharedWords(previous.slides.join(' '), next.slides.join(' ')) < 0.5
+
 /** Words, and figures as they are read: "4,20" is one. */
 const termsOf = (texts: readonly string[]) =>
   new Set(texts.join('\n').match(/\p{N}+(?: \p{N}+)*(?!\S)|\S+/gu))

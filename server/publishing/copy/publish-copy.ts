@@ -14,6 +14,7 @@ import {
   isUntranslated,
   publishCopyBasis,
   quotesOldSlides,
+  saysOtherThings,
   substantialChange,
 } from './copy-basis.ts'
 import { fallbackPublishCopy } from './copy-texts.ts'
@@ -72,6 +73,8 @@ export interface CopyState {
   pending: PublishCopy | null
   /** Who wrote each text last, and when, in epoch milliseconds. */
   typed?: Partial<Record<CopyField, { writer: string; at: number }>> | undefined
+  /** What the slides said when a person last typed. */
+  typedFor?: CopyBasis | undefined
   updatedAt: string
 }
 
@@ -145,6 +148,7 @@ export function createPublishCopyService({
       generatedAt: stored?.generatedAt ?? null,
       pending: normalizePublishCopy(stored?.pending),
       typed: stored?.typed,
+      typedFor: stored?.typedFor,
       updatedAt: stored?.updatedAt ?? '',
     }
     states.set(id, state)
@@ -541,6 +545,11 @@ export function createPublishCopyService({
         stale: Boolean(copy) && (reason === 'changed' || reason === 'language' || isOutdated),
         /** Others are about to take its place: what it says of the slides is no longer so. */
         outdated: isSoon && isOfOthers,
+        /** A person typed some of it for slides that said something else. */
+        typedEarlier:
+          Object.values(copy?.edited ?? {}).includes(true) &&
+          state.typedFor !== undefined &&
+          saysOtherThings(state.typedFor, basisOf(draft)),
         held: state.pending !== null,
         writers: Object.fromEntries(
           Object.entries(state.typed ?? {}).map(([field, { writer }]) => [field, writer]),
@@ -584,6 +593,7 @@ export function createPublishCopyService({
       }
       if (Object.keys(edit).length === 0) return current
       state.typed = typed
+      state.typedFor = basisOf(draft)
       const binding = { language: languageOf(draft), fingerprint: hashOf(draft) }
       const copy = applyPublishCopyEdit(current, edit, binding)
       writeCopy(draft, copy)
