@@ -1,5 +1,6 @@
 import { recordOf, recordsOf } from '../../../src/models/core/json.ts'
 import { roundTo } from '../../../src/models/core/numbers.ts'
+import { sharedWords } from '../../../src/models/core/shared-words.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import { normalizeContentLanguage } from '../../../src/models/language/content-language.ts'
 import { writtenLanguage } from '../../../src/models/language/detect-language.ts'
@@ -49,23 +50,6 @@ export function isUntranslated({ pendingTranslation, slides }: Draft): boolean {
   return Boolean(pendingTranslation) && writtenLanguage(recordsOf(slides), from) === from
 }
 
-/** How many words two texts share, whatever their order: 0 to 1. */
-function sharedWords(a: string, b: string): number {
-  const left = a.split(' ').filter(Boolean)
-  const right = b.split(' ').filter(Boolean)
-  if (left.length + right.length === 0) return 1
-  const open = new Map<string, number>()
-  for (const word of left) open.set(word, (open.get(word) ?? 0) + 1)
-  let matched = 0
-  for (const word of right) {
-    const count = open.get(word) ?? 0
-    if (count === 0) continue
-    open.set(word, count - 1)
-    matched++
-  }
-  return (2 * matched) / (left.length + right.length)
-}
-
 export interface ChangeVerdict {
   substantial: boolean
   reasons: ('unknown' | 'language' | 'brand' | 'topic' | 'hook' | 'text')[]
@@ -88,10 +72,6 @@ export function substantialChange(
   if (roundTo(change, 9) >= TEXT_CHANGE_THRESHOLD) reasons.push('text')
   return { substantial: reasons.length > 0, reasons, textChange: roundTo(change, 3) }
 }
-
-/** Whether most of what the slides said has made way for something else. */
-export const saysOtherThings = (previous: CopyBasis, next: CopyBasis): boolean =>
-  sharedWords(previous.slides.join(' '), next.slides.join(' ')) < 0.5
 
 /** Words, and figures as they are read: "4,20" is one. */
 const termsOf = (texts: readonly string[]) =>

@@ -1,6 +1,7 @@
 import { type Recovery, recoveryOf } from '../../../src/models/ai/recovery.ts'
 import { AppError, messageOf } from '../../../src/models/core/app-error.ts'
 import { type JsonRecord, recordOf } from '../../../src/models/core/json.ts'
+import { saysOtherThings } from '../../../src/models/core/shared-words.ts'
 import { storageProblem } from '../../../src/models/core/storage-problem.ts'
 import { textForm } from '../../../src/models/core/text.ts'
 import { draftTopic } from '../../../src/models/drafts/draft-presentation.ts'
@@ -14,7 +15,6 @@ import {
   isUntranslated,
   publishCopyBasis,
   quotesOldSlides,
-  saysOtherThings,
   substantialChange,
 } from './copy-basis.ts'
 import { fallbackPublishCopy } from './copy-texts.ts'
@@ -549,7 +549,7 @@ export function createPublishCopyService({
         typedEarlier:
           Object.values(copy?.edited ?? {}).includes(true) &&
           state.typedFor !== undefined &&
-          saysOtherThings(state.typedFor, basisOf(draft)),
+          saysOtherThings(state.typedFor.slides.join(' '), basisOf(draft).slides.join(' ')),
         held: state.pending !== null,
         writers: Object.fromEntries(
           Object.entries(state.typed ?? {}).map(([field, { writer }]) => [field, writer]),
