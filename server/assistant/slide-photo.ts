@@ -4,6 +4,7 @@ import { storageProblem } from '../../src/models/core/storage-problem.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
+import { SLIDE_PICTURE } from '../core/drawn-pictures.ts'
 import { imageTypeOf } from '../core/image-type.ts'
 
 export interface SlidePhotoOptions {
@@ -48,7 +49,7 @@ export function createSlidePhotos({ store, media, generateImage, now }: SlidePho
       if (!type) throw new AppError('Ungültige Bilddatei.')
       const url = `/media/${id}.${type}`
       await media.write(`${id}.${type}`, bytes, () => {
-        store.put('asset', { id, workspaceId, url, name: 'Assistent · Slide-Bild', createdAt: now() })
+        store.put('asset', { id, workspaceId, url, name: SLIDE_PICTURE, createdAt: now() })
       })
       return { url, assetId: id }
     } catch (error) {

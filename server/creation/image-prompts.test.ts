@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
+import { pictureOrder } from '../../src/models/creator/picture-scene.ts'
 import { imageIdea } from '../../src/models/drafts/source-snapshot.ts'
-import { sourceRecreationPrompt, styledInsertPrompt } from './image-prompts.ts'
+import { remixImagePrompt, sourceRecreationPrompt, styledInsertPrompt } from './image-prompts.ts'
 
 test.each([
   ['a slide of its own', styledInsertPrompt({ subject: 'A grey cat', imageDirection: 'Only blue tones' })],
@@ -9,4 +10,12 @@ test.each([
   const idea = imageIdea({ title: 'Abends', imagePrompt }, 0, 'Nook')
   expect(idea).toMatch(/Visual subject: Abends.*A grey cat.*Only blue tones/)
   expect(idea).not.toContain('reference image')
+})
+
+test('a reworded slide is told to its picture, unless that shows what the photo of a template does', () => {
+  const order = (idea: string) =>
+    pictureOrder(idea, { title: 'Brot backen', body: '' }, { title: 'Rad flicken', body: '' })
+  expect(order(remixImagePrompt({ subject: 'A loaf of bread' }))).toContain('Rad flicken')
+  const recreated = sourceRecreationPrompt({})
+  expect(order(recreated)).toBe(recreated)
 })

@@ -1,5 +1,6 @@
 import { isRecord } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
+import { OWN_SUBJECT } from '../../src/models/creator/picture-scene.ts'
 import { ATTACHED_ORIGINAL } from '../../src/models/drafts/source-snapshot.ts'
 import { IMAGE_IDEA_LENGTH } from '../../src/models/storyboard/storyboard-cards.ts'
 
@@ -61,7 +62,7 @@ export function remixImagePrompt({
 }: Direction & { subject?: unknown; imageStyle?: unknown; design?: unknown }): string {
   const zone = isRecord(design) ? textForm(design.textZone) : ''
   const body = [
-    `Original portrait 9:16 background photograph for one social carousel slide. Subject: ${subjectOf(subject, 'a calm, everyday scene that fits the slide')}.`,
+    `${OWN_SUBJECT} photograph for one social carousel slide. Subject: ${subjectOf(subject, 'a calm, everyday scene that fits the slide')}.`,
     isRecord(imageStyle) && `Rendering to match (style only, not the scene): ${JSON.stringify(imageStyle)}.`,
     zone && `Keep the ${zone} area calm for text.`,
   ]

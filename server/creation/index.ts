@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import type { Locale } from '../../src/locales/translate.ts'
+import { clipText } from '../../src/models/core/clip-text.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { oneLine } from '../../src/models/core/text.ts'
 import type { CreationJob } from '../../src/models/creation/creation-job.ts'
@@ -137,7 +138,7 @@ export function createCreation(options: CreationOptions) {
       const planned = records
         .list()
         .flatMap(({ preparation }) => preparation?.slides ?? [])
-        .filter(({ imagePrompt }) => imagePrompt && oneLine(imagePrompt) === idea)
+        .filter(({ imagePrompt }) => imagePrompt && oneLine(clipText(imagePrompt, 3000)) === idea)
       const orders = planned.map((slide) => pictureOrder(idea, slide, now))
       return orders.includes(idea) ? idea : (orders[0] ?? idea)
     },

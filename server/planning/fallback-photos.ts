@@ -3,6 +3,7 @@ import { type ContentLanguage, normalizeContentLanguage } from '../../src/models
 import { STARTER_TEMPLATES, starterTemplateById } from '../../src/models/starter/starter-templates.ts'
 import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
+import { isDrawn } from '../core/drawn-pictures.ts'
 
 export interface FallbackPhotosOptions {
   store: Pick<DocumentStore, 'cachedList'>
@@ -29,12 +30,15 @@ const relatedTemplates = 4
 
 /** Photos that stand in where no image could be made. */
 export function createFallbackPhotos({ store, starterDraft }: FallbackPhotosOptions): FallbackPhotos {
-  function ownPhotos(workspaceId: string): string[] {
-    return store
+  /** Pictures that an AI drew show what other slideshows are about: they only help out. */
+  function ownPhotos({ workspaceId, count }: FallbackPhotosRequest): string[] {
+    const pictures = store
       .cachedList('asset')
       .filter((asset) => belongsToWorkspace(asset, workspaceId) && asset.kind !== 'sticker')
-      .flatMap(({ url }) => (typeof url === 'string' && photoAddress.test(url) ? [url] : []))
+      .filter(({ url }) => typeof url === 'string' && photoAddress.test(url))
       .reverse()
+    const photos = pictures.filter((picture) => !isDrawn(picture))
+    return (photos.length >= count ? photos : pictures).map(({ url }) => String(url))
   }
 
   /** Those of the template first, then those of others on its subject. */
@@ -59,8 +63,8 @@ export function createFallbackPhotos({ store, starterDraft }: FallbackPhotosOpti
   }
 
   return async (request) => {
-    const { source, workspaceId, count } = request
-    if (source === 'own') return ownPhotos(workspaceId)
+    const { source, count } = request
+    if (source === 'own') return ownPhotos(request)
     return (await starterPhotos(request)).slice(0, Math.max(2 * count, count + 4))
   }
 }

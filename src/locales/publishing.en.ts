@@ -1,5 +1,6 @@
 /** What the publishing screens say. */
 const texts: Readonly<Record<string, string>> = {
+  'Deine Texte sind älter als diese Slides': 'Your texts are older than these slides',
   '{platform}: Beschreibung {count} Bytes, max. {max}': '{platform}: description {count} bytes, max. {max}',
   'Der bisherige Beitrag kann schon online sein: {channels}': 'The earlier post may already be live: {channels}',
   'Ich habe im Konto nachgesehen und will trotzdem einen neuen Beitrag.': 'I checked the account and still want a new post.',

@@ -1,6 +1,7 @@
 /** What the video studio and its service say. */
 const texts: Readonly<Record<string, string>> = {
   'Deine Slides haben keinen Text.': 'Your slides have no text.',
+  'Deine Aufnahme ist älter als diese Slides.': 'Your recording is older than these slides.',
   'Deine eigenen Untertitel wurden ersetzt.': 'Your own captions were replaced.',
   'Slide {v0} sagt jetzt etwas anderes als deine Untertitel.': 'Slide {v0} now says something else than your captions.',
   'Schalte dazu in den Systemeinstellungen unter „Tastatur“ das Diktat für {v0} ein.': 'Turn on Dictation for {v0} in System Settings, under “Keyboard”.',

@@ -109,8 +109,8 @@ export function createAutomationGenerator(options: GeneratorOptions) {
 
   const isHandedOver = ({ images }: Automation) => images === 'ai' && !isOffline()
 
-  const ownPhotosOf = ({ workspaceId, language }: Automation) =>
-    fallbackPhotos({ source: 'own', workspaceId, language, templateId: null, count: 0 })
+  const ownPhotosOf = ({ workspaceId, language }: Automation, count: number) =>
+    fallbackPhotos({ source: 'own', workspaceId, language, templateId: null, count })
 
   function collectionOf(id: string, workspaceId: string) {
     try {
@@ -160,11 +160,12 @@ export function createAutomationGenerator(options: GeneratorOptions) {
       avoidHooks: avoidHooks.slice(-PROMPTED_HOOKS),
       closing: cta.enabled ? cta.text : undefined,
       async photos(family) {
+        const count = slideCount + (cta.enabled ? 1 : 0)
         const choice = await choosePhotos({
           automation,
-          count: slideCount + (cta.enabled ? 1 : 0),
+          count,
           family,
-          ownPhotos: () => ownPhotosOf(automation),
+          ownPhotos: () => ownPhotosOf(automation, count),
           collection: (id) => collectionOf(id, workspaceId),
         })
         notice = choice.notice
@@ -284,7 +285,8 @@ export function createAutomationGenerator(options: GeneratorOptions) {
     async assertPossible(automation: Automation): Promise<void> {
       if (isHandedOver(automation)) return
       if (!templateOf(automation)) throw lookMissing()
-      if (automation.images === 'own' && (await ownPhotosOf(automation)).length === 0) throw photosMissing()
+      if (automation.images === 'own' && (await ownPhotosOf(automation, 1)).length === 0)
+        throw photosMissing()
     },
 
     async ideas({

@@ -1,5 +1,6 @@
 import { recordOf, recordsOf } from '../../../src/models/core/json.ts'
 import { roundTo } from '../../../src/models/core/numbers.ts'
+import { sharedWords } from '../../../src/models/core/shared-words.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import { normalizeContentLanguage } from '../../../src/models/language/content-language.ts'
 import { writtenLanguage } from '../../../src/models/language/detect-language.ts'
@@ -47,23 +48,6 @@ export function publishCopyBasis(
 export function isUntranslated({ pendingTranslation, slides }: Draft): boolean {
   const from = normalizeContentLanguage(recordOf(pendingTranslation).from) ?? 'en'
   return Boolean(pendingTranslation) && writtenLanguage(recordsOf(slides), from) === from
-}
-
-/** How many words two texts share, whatever their order: 0 to 1. */
-function sharedWords(a: string, b: string): number {
-  const left = a.split(' ').filter(Boolean)
-  const right = b.split(' ').filter(Boolean)
-  if (left.length + right.length === 0) return 1
-  const open = new Map<string, number>()
-  for (const word of left) open.set(word, (open.get(word) ?? 0) + 1)
-  let matched = 0
-  for (const word of right) {
-    const count = open.get(word) ?? 0
-    if (count === 0) continue
-    open.set(word, count - 1)
-    matched++
-  }
-  return (2 * matched) / (left.length + right.length)
 }
 
 export interface ChangeVerdict {

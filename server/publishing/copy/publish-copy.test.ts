@@ -160,6 +160,18 @@ test('new texts that are asked for twice, as after closing and opening the panel
   expect(asked).toHaveLength(3)
 })
 
+test('whoever has typed for slides that said something else hears of it, until they type again', async () => {
+  const isEarlier = () => copy.view(draft()).typedEarlier
+  save()
+  copy.edit(draft(), { tiktok: 'Meine Suppen für kalte Tage' })
+  save({ slides: slides('Vier Suppen für kalte Tage', 'Kürbis mit Ingwer', 'Linsen mit Limette') })
+  expect(isEarlier()).toBe(false)
+  save({ slides: slides('Fünf Brote ohne Hefe', 'Mit Joghurt', 'Mit Quark') })
+  expect(isEarlier()).toBe(true)
+  copy.edit(draft(), { tiktok: 'Meine Brote' })
+  expect(isEarlier()).toBe(false)
+})
+
 test('words that arrive bit by bit leave those that came into the slideshow meanwhile', async () => {
   save()
   await pass(2000)

@@ -1,6 +1,7 @@
 import { type Recovery, recoveryOf } from '../../../src/models/ai/recovery.ts'
 import { AppError, messageOf } from '../../../src/models/core/app-error.ts'
 import { type JsonRecord, recordOf } from '../../../src/models/core/json.ts'
+import { saysOtherThings } from '../../../src/models/core/shared-words.ts'
 import { storageProblem } from '../../../src/models/core/storage-problem.ts'
 import { textForm } from '../../../src/models/core/text.ts'
 import { draftTopic } from '../../../src/models/drafts/draft-presentation.ts'
@@ -72,6 +73,8 @@ export interface CopyState {
   pending: PublishCopy | null
   /** Who wrote each text last, and when, in epoch milliseconds. */
   typed?: Partial<Record<CopyField, { writer: string; at: number }>> | undefined
+  /** What the slides said when a person last typed. */
+  typedFor?: CopyBasis | undefined
   updatedAt: string
 }
 
@@ -145,6 +148,7 @@ export function createPublishCopyService({
       generatedAt: stored?.generatedAt ?? null,
       pending: normalizePublishCopy(stored?.pending),
       typed: stored?.typed,
+      typedFor: stored?.typedFor,
       updatedAt: stored?.updatedAt ?? '',
     }
     states.set(id, state)
@@ -541,6 +545,11 @@ export function createPublishCopyService({
         stale: Boolean(copy) && (reason === 'changed' || reason === 'language' || isOutdated),
         /** Others are about to take its place: what it says of the slides is no longer so. */
         outdated: isSoon && isOfOthers,
+        /** A person typed some of it for slides that said something else. */
+        typedEarlier:
+          Object.values(copy?.edited ?? {}).includes(true) &&
+          state.typedFor !== undefined &&
+          saysOtherThings(state.typedFor.slides.join(' '), basisOf(draft).slides.join(' ')),
         held: state.pending !== null,
         writers: Object.fromEntries(
           Object.entries(state.typed ?? {}).map(([field, { writer }]) => [field, writer]),
@@ -584,6 +593,7 @@ export function createPublishCopyService({
       }
       if (Object.keys(edit).length === 0) return current
       state.typed = typed
+      state.typedFor = basisOf(draft)
       const binding = { language: languageOf(draft), fingerprint: hashOf(draft) }
       const copy = applyPublishCopyEdit(current, edit, binding)
       writeCopy(draft, copy)

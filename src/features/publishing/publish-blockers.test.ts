@@ -26,6 +26,7 @@ const nothingMissing: PublishBlockersInput = {
   brand: 'Loma',
   copyGenerating: false,
   copyPending: false,
+  copyTypedEarlier: false,
   accounts: [],
   further: NOTHING_FURTHER,
   withSlides: [],

@@ -213,6 +213,7 @@ export interface PublishBlockersInput extends CopyFields {
   brand?: string
   copyGenerating: boolean
   copyPending: boolean
+  copyTypedEarlier: boolean
   accounts: readonly { channel: string; state: AccountBlockerState; problem?: string; profileId?: string }[]
   youtubeAccount: { channelId: string; connected: boolean }
   further: FurtherChoice
@@ -297,6 +298,8 @@ export function publishBlockers(input: PublishBlockersInput): ChecklistRow[] {
       fix: { kind: 'write-copy' },
     })
   else if (issue) rows.push({ ...issue, tone: 'blocker' })
+  else if (input.copyTypedEarlier)
+    add('copy', 'Deine Texte sind älter als diese Slides', { tone: 'warning', fix: { kind: 'write-copy' } })
 
   if (youtube && losesItsEnd(input.captions.tiktok)) {
     add('youtube-description', 'Lange Beschreibung: auf YouTube kann ihr Ende fehlen', {

@@ -391,6 +391,7 @@ export function useCompose(options: ComposeOptions): Compose {
       brand,
       copyGenerating: copy.writing,
       copyPending,
+      copyTypedEarlier: copy.typedEarlier,
       accounts: native
         ? inUse.map((account) => {
             const projection = accountProjection(account)

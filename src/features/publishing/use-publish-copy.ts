@@ -85,6 +85,8 @@ export interface PublishCopy {
   pending: boolean
   /** They say what the slides no longer do: others are about to take their place. */
   outdated: readonly CopyField[]
+  /** What its person typed is from before the slides said something else. */
+  typedEarlier: boolean
   loading: boolean
   writing: boolean
   engine: PublishCopyView['engine'] | 'local'
@@ -117,6 +119,7 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
   const [flags, setFlags] = useState({
     pending: false,
     outdated: [] as readonly CopyField[],
+    typedEarlier: false,
     engine: null as PublishCopy['engine'],
     auto: false,
     musicPreference: '',
@@ -174,6 +177,7 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     setFlags((last) => ({
       pending: view.pending,
       outdated: view.outdated ? COPY_FIELDS.filter((field) => !view.publishCopy?.edited[field]) : [],
+      typedEarlier: view.typedEarlier === true,
       engine: view.engine,
       auto: isWrittenForUser(view),
       musicPreference: musicPreference || last.musicPreference,

@@ -15,6 +15,7 @@ import { Spinner } from '../../kit/Spinner.tsx'
 import { showToast } from '../../kit/toast-stack.ts'
 import { getFormattingLocale } from '../../locales/translate.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
+import { spokenText } from '../../models/video/captions/caption-text.ts'
 import { fitToBeats } from '../../models/video/music-choice.ts'
 import {
   type AudioMix,
@@ -183,7 +184,7 @@ function VoiceOverFields({ voiceOver }: { voiceOver: ProjectVoiceOver }): JSX.El
 
 function VoiceOverDrop(): JSX.Element {
   const { t } = useLocale()
-  const { change } = useStudio()
+  const { slides, change } = useStudio()
   const input = useRef<HTMLInputElement>(null)
   const [isBusy, setIsBusy] = useState(false)
 
@@ -198,7 +199,8 @@ function VoiceOverDrop(): JSX.Element {
       change((now) => {
         // It takes the place of one that was lost.
         const offsetMs = now.audio.voiceOver?.offsetMs ?? 0
-        return withVoiceOver(now, { fileId, name, durationMs, media, offsetMs })
+        const said = spokenText(slides)
+        return withVoiceOver(now, { fileId, name, durationMs, media, offsetMs, said })
       })
     } catch (error) {
       showToast({ message: messageOf(error), tone: 'warn' })

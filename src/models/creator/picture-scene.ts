@@ -1,8 +1,9 @@
 import { oneLine } from '../core/text.ts'
 import { plainText } from '../slide/text-spans.ts'
 
-export const BACKGROUND_ONLY =
-  'Original portrait 9:16 background only. NO lettering, captions, logos or interface.'
+/** How ideas begin that come from what a slide says, and not from the photo of a template. */
+export const OWN_SUBJECT = 'Original portrait 9:16 background'
+export const BACKGROUND_ONLY = `${OWN_SUBJECT} only. NO lettering, captions, logos or interface.`
 /** The last part of a creation's image idea. All before it is the look of its slideshow. */
 export const SCENE = 'Scene: '
 
@@ -11,7 +12,6 @@ export interface SlideWords {
   body: string
 }
 
-const isPlanned = (idea: string) => idea.startsWith(BACKGROUND_ONLY) && idea.includes(SCENE)
 const shownWords = ({ title, body }: SlideWords) =>
   [title, body]
     .map((text) => oneLine(plainText(text)))
@@ -21,7 +21,8 @@ const shownWords = ({ title, body }: SlideWords) =>
 /** The image idea of a slide that says something else now. One that its person wrote stays as it is. */
 export function withSceneOf(now: SlideWords, idea: string): string {
   const words = shownWords(now)
-  return words && isPlanned(idea) ? idea.slice(0, idea.indexOf(SCENE)) + SCENE + words : idea
+  const at = idea.indexOf(SCENE)
+  return words && at >= 0 && idea.startsWith(BACKGROUND_ONLY) ? idea.slice(0, at) + SCENE + words : idea
 }
 
 /**
@@ -30,6 +31,6 @@ export function withSceneOf(now: SlideWords, idea: string): string {
  */
 export function pictureOrder(idea: string, planned: SlideWords, now: SlideWords): string {
   const words = shownWords(now)
-  if (!words || !isPlanned(idea) || words === shownWords(planned)) return idea
+  if (!words || !idea.startsWith(OWN_SUBJECT) || words === shownWords(planned)) return idea
   return `${idea.replace(/[.\s]*$/, '.')} The slide was reworded since, and now says: “${words}”. Keep the scene if it fits these words. If they are about something else, show their subject instead, in the same look, and nothing of the earlier one. Never draw the words.`
 }

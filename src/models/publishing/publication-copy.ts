@@ -92,6 +92,8 @@ export interface PublishCopyView {
   pending: boolean
   /** New texts are on their way, since the slides say something else by now. */
   outdated?: boolean
+  /** A person typed some of it for slides that said something else. */
+  typedEarlier?: boolean
   engine: 'ai' | null
   musicPreference?: unknown
   /** Which panel wrote each text last. */

@@ -1,3 +1,5 @@
+import { saysOtherThings } from '../core/shared-words.ts'
+import { spokenText } from './captions/caption-text.ts'
 import {
   type AudioMix,
   EXPORT_PRESETS,
@@ -146,6 +148,10 @@ export function preflight(
     const endMs = audio.voiceOver.offsetMs + audio.voiceOver.durationMs
     if (endMs > durationMs + voiceOverGraceMs) {
       warn('voiceover-long', 'Voice-over ist länger als das Video.')
+    }
+    const { said } = audio.voiceOver
+    if (said && saysOtherThings(said, spokenText(slides))) {
+      warn('voiceover-old', 'Deine Aufnahme ist älter als diese Slides.')
     }
   }
   if (captions.enabled && captions.items.length === 0) warn('captions', 'Keine Untertitel.')

@@ -279,6 +279,7 @@ function normalizeAudio(value: unknown): VideoProject['audio'] {
     .replace(/[^A-Za-z0-9-]/g, '')
     .slice(0, 64)
   const media = textForm(voiceOver.media)
+  const said = textForm(voiceOver.said).slice(0, 3000)
   return {
     music: trackId ? { trackId, excerptStartMs: timeMs(music.excerptStartMs) } : null,
     voiceOver: fileId
@@ -288,6 +289,7 @@ function normalizeAudio(value: unknown): VideoProject['audio'] {
           durationMs: timeMs(voiceOver.durationMs),
           offsetMs: whole(voiceOver.offsetMs, 0, PROJECT_MAX_MS),
           media: /^\/media\/vo-[\w.-]+$/.test(media) ? media : null,
+          ...(said && { said }),
         }
       : null,
     ...(audio.voiceAlone === true ? { voiceAlone: true } : {}),

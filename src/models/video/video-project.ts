@@ -143,6 +143,8 @@ export interface ProjectVoiceOver {
   offsetMs: number
   /** Where the interface can play it. */
   media: string | null
+  /** What the slides said when it was added. */
+  said?: string
 }
 
 export interface ProjectBeats {

@@ -116,6 +116,18 @@ describe('before an export', () => {
     expect(preflight(short, [{}, {}, {}])).toMatchObject([{ kind: 'short', level: 'warn' }])
   })
 
+  test('tells of a recording that its slides have left behind, and of none over a corrected word', () => {
+    const voiceOver = { fileId: 'a', durationMs: 3000, said: 'Brot backen ohne Stress Teig kneten Ofen' }
+    const spoken = normalizeProject({ ...project, audio: { voiceOver } })
+    const kindsFor = (...titles: string[]) =>
+      preflight(
+        spoken,
+        titles.map((title) => ({ title })),
+      ).map(({ kind }) => kind)
+    expect(kindsFor('Brot backen ohne Stress', 'Teig ruhen', 'Ofen')).toEqual([])
+    expect(kindsFor('Rad flicken ohne Stress', 'Reifen', 'Schlauch')).toEqual(['voiceover-old'])
+  })
+
   test('the size is guessed', () => {
     expect(estimateBytes({ durationMs: 30_000 })).toBe(17_220_000)
     expect(estimateBytes({ durationMs: 30_000, fps: 60, motion: true })).toBe(38_055_238)

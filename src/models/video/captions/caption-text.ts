@@ -43,6 +43,13 @@ export function slideCaptionText(slide: Partial<Slide> | null | undefined, read 
   return texts.map(read).filter(Boolean).join(' ')
 }
 
+/** The texts of a slideshow, as a recording may read them out. */
+export const spokenText = (slides: readonly unknown[]): string =>
+  slides
+    .map((slide) => slideCaptionText(slide as Partial<Slide>))
+    .join(' ')
+    .slice(0, 3000)
+
 /** The same as earlier versions captioned it, without phrases. */
 export const unphrasedSlideText = (slide: Partial<Slide> | null | undefined): string =>
   slideCaptionText(slide, unphrasedText)
