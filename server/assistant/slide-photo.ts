@@ -2,6 +2,7 @@ import { readFile, rm } from 'node:fs/promises'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { storageProblem } from '../../src/models/core/storage-problem.ts'
 import { textForm } from '../../src/models/core/text.ts'
+import { ASSISTANT_PICTURE_NAME } from '../../src/models/drafts/drawn-pictures.ts'
 import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import { imageTypeOf } from '../core/image-type.ts'
@@ -48,7 +49,7 @@ export function createSlidePhotos({ store, media, generateImage, now }: SlidePho
       if (!type) throw new AppError('Ungültige Bilddatei.')
       const url = `/media/${id}.${type}`
       await media.write(`${id}.${type}`, bytes, () => {
-        store.put('asset', { id, workspaceId, url, name: 'Assistent · Slide-Bild', createdAt: now() })
+        store.put('asset', { id, workspaceId, url, name: ASSISTANT_PICTURE_NAME, createdAt: now() })
       })
       return { url, assetId: id }
     } catch (error) {

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { ASSISTANT_PICTURE_NAME, creationPictureName } from '../../src/models/drafts/drawn-pictures.ts'
 import { createFallbackPhotos } from './fallback-photos.ts'
 
 const assets = [
@@ -7,6 +8,9 @@ const assets = [
   { id: '3', workspaceId: 'acme', url: '/media/c.png' },
   { id: '4', workspaceId: 'main', url: '/media/speech.mp3' },
   { id: '5', workspaceId: 'main', url: '/media/d.webp' },
+  // Drawn for slideshows about something else.
+  { id: '6', workspaceId: 'main', url: '/media/e.png', name: creationPictureName(2) },
+  { id: '7', workspaceId: 'main', url: '/media/f.png', name: ASSISTANT_PICTURE_NAME },
 ]
 const photos = createFallbackPhotos({
   store: { cachedList: () => assets as never },
@@ -16,7 +20,7 @@ const photos = createFallbackPhotos({
 })
 const request = { workspaceId: 'main', language: 'de', templateId: null, count: 3 }
 
-test("a brand's own photos stand in, no stickers, sounds or those of others", async () => {
+test("a brand's own photos stand in, no stickers, sounds, AI pictures or those of others", async () => {
   expect(await photos({ ...request, source: 'own' })).toEqual(['/media/d.webp', '/media/a.JPG'])
 })
 

@@ -1,4 +1,5 @@
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
+import { isDrawnPicture } from '../../src/models/drafts/drawn-pictures.ts'
 import { type ContentLanguage, normalizeContentLanguage } from '../../src/models/language/content-language.ts'
 import { STARTER_TEMPLATES, starterTemplateById } from '../../src/models/starter/starter-templates.ts'
 import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
@@ -33,6 +34,7 @@ export function createFallbackPhotos({ store, starterDraft }: FallbackPhotosOpti
     return store
       .cachedList('asset')
       .filter((asset) => belongsToWorkspace(asset, workspaceId) && asset.kind !== 'sticker')
+      .filter(({ name }) => !isDrawnPicture(name))
       .flatMap(({ url }) => (typeof url === 'string' && photoAddress.test(url) ? [url] : []))
       .reverse()
   }

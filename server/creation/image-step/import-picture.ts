@@ -5,6 +5,7 @@ import { AppError } from '../../../src/models/core/app-error.ts'
 import { storageProblem } from '../../../src/models/core/storage-problem.ts'
 import type { PreparedSlide } from '../../../src/models/creation/creation-job.ts'
 import type { NativeImage } from '../../../src/models/creation/native-images.ts'
+import { creationPictureName } from '../../../src/models/drafts/drawn-pictures.ts'
 import { writeFileAtomically } from '../../core/atomic-file.ts'
 import { imageTypeOf } from '../../core/image-type.ts'
 import type { CreationServices, MadePicture } from '../creation-services.ts'
@@ -69,7 +70,7 @@ export function createImportPicture({
       sourcePath: path,
     }
     await writeFileAtomically(join(data, 'ai', `native-image-${id}.json`), JSON.stringify(receipt, null, 2))
-    const name = `Eigene Version · Bild ${index + 1}`
+    const name = creationPictureName(index)
     await media.write(`${id}.${type}`, bytes, () =>
       store.transaction(() => {
         store.put('asset', { id, workspaceId, url: assetURL, name, createdAt })
