@@ -73,7 +73,10 @@ test('the hashtags of an automatic post leave room for those in its text, which 
 
 test('a title that the service takes holds up no automatic post', () => {
   const title = 'Was 12000 Schritte mit dir machen'
-  const draft = { title, publishCopy: { tiktok: 'Geh los, und zwar jeden Tag ein wenig weiter.' } }
+  const draft = {
+    title,
+    publishCopy: { tiktok: 'Geh los, jeden Tag ein wenig weiter, und dann sieh, was geschieht.' },
+  }
   const wanted = { channels: ['tiktok'], youtube: false, currentHash: '' }
   expect(autopilotPublishCopy(draft as never, wanted).title).toBe(title)
 })
