@@ -844,6 +844,11 @@ test('a change to an automation keeps everything that was not asked for', async 
     { ...stored, slideCount: 4, topics: { mode: 'list', list: ['Linsen'], theme: 'Suppen' } },
   ])
 
+  // In another language, its posts don't end with a line in the earlier one.
+  Object.assign(stored, { language: 'de', cta: { enabled: true, text: 'Mehr in Loma' } })
+  await run([['automation.update', { id: 'a1', language: 'en' }]], () => true)
+  expect(bodies.at(-1)).toMatchObject({ language: 'en', cta: { enabled: true, text: 'More in Loma' } })
+
   // Nothing brings back what something else took the place of.
   stored.topics = { mode: 'list', list: ['Linsen', 'Bohnen', 'Erbsen'], theme: 'Suppen' }
   const slots = { times: ['09:00'], weekdays: [1] }

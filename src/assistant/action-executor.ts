@@ -3,6 +3,7 @@ import { askOnce } from '../clients/ask-once.ts'
 import {
   type AutomationInput,
   automationInput,
+  closingIn,
   createAutomation,
   pauseAutomation,
   resumeAutomation,
@@ -698,6 +699,8 @@ async function changeAutomation(run: Run): Promise<ActionDone> {
   const timed = keepsTimes
     ? kept
     : await scheduleFor({ ...wished, schedule: { ...kept, weekdays } }, workspaceId, soFar)
+  const { text } = stored.cta
+  const closing = args.language === undefined ? text : closingIn(wished.language, text)
   const input = {
     ...changed,
     topics: {
@@ -709,7 +712,7 @@ async function changeAutomation(run: Run): Promise<ActionDone> {
     creatorOptions: stored.creatorOptions,
     collections: stored.collections,
     catchUp: stored.catchUp,
-    cta: textForm(args.cta).trim() ? wished.cta : stored.cta,
+    cta: textForm(args.cta).trim() ? wished.cta : { ...stored.cta, text: closing },
     images: args.images === undefined ? stored.images : wished.images,
     language: args.language === undefined ? stored.language : wished.language,
     schedule: timed.weekdays.length > 0 ? timed : { ...timed, weekdays: schedule.weekdays },

@@ -6,13 +6,12 @@ import type { Draft } from '../models/drafts/draft-types.ts'
 import { drawnContentHash } from '../models/drafts/drawn-content.ts'
 import { AutopilotPause } from '../models/planning/autopilot-state.ts'
 import { CHANNEL_CAPABILITIES } from '../models/publishing/channel-capabilities.ts'
+import { isPostTitle } from '../models/publishing/post-text-rules.ts'
 import {
   CAPTION_LIMITS,
   CAPTION_MIN_LENGTH,
   PUBLICATION_ORDER,
   reviewedCopyHash,
-  TITLE_MAX_LENGTH,
-  TITLE_MIN_LENGTH,
   uniqueCaptionHashtags,
 } from '../models/publishing/publication-copy.ts'
 import { PUBLICATION_MAX_PNG_BYTES, PUBLICATION_MIN_SLIDES } from '../models/publishing/publication-limits.ts'
@@ -35,14 +34,6 @@ import type { preparePublicationVideo } from './video-exporter.ts'
 
 /** Runs of white space and colour marks are no part of a title. */
 export const plainTitle = (text: unknown): string => plainText(text).replace(/\s+/g, ' ').trim()
-
-export function isTikTokTitleUsable(title: string): boolean {
-  return (
-    title.length >= TITLE_MIN_LENGTH &&
-    title.length <= TITLE_MAX_LENGTH &&
-    !/#|\bviral\b|20\d\d|[\r\n]/i.test(title)
-  )
-}
 
 type ReviewedDraft = Pick<Draft, 'id' | 'slides'> & NonNullable<AutopilotItem['draft']>
 
@@ -76,7 +67,7 @@ export function autopilotPublishCopy(
   }
   const captions = { instagram: captionFor('instagram'), tiktok: captionFor('tiktok') }
   const title = plainTitle(copy.title || draft.title)
-  if (!isTikTokTitleUsable(title)) throw new AutopilotPause('copy-missing')
+  if (!isPostTitle(title)) throw new AutopilotPause('copy-missing')
   return { captions, title }
 }
 

@@ -71,6 +71,16 @@ test('the hashtags of an automatic post leave room for those in its text, which 
   expect(captions.tiktok).toBe(`${text}\n\n#one #two #three #four #five`)
 })
 
+test('a title that the service takes holds up no automatic post', () => {
+  const title = 'Was 12000 Schritte mit dir machen'
+  const draft = {
+    title,
+    publishCopy: { tiktok: 'Geh los, jeden Tag ein wenig weiter, und dann sieh, was geschieht.' },
+  }
+  const wanted = { channels: ['tiktok'], youtube: false, currentHash: '' }
+  expect(autopilotPublishCopy(draft as never, wanted).title).toBe(title)
+})
+
 const errors: { error: Error; code: string; final: boolean }[] = [
   { error: new AppError('x', { status: 0, code: 'network' }), code: 'network', final: false },
   { error: new AppError('x', { status: 409 }), code: 'busy', final: false },
