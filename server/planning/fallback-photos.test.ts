@@ -20,16 +20,17 @@ test("a brand's own photos stand in, no stickers, sounds or those of others", as
   expect(await photos({ ...request, source: 'own' })).toEqual(['/media/d.webp', '/media/a.JPG'])
 })
 
-test('what an AI drew for another slideshow only helps out where photos are missing', async () => {
+test('what an AI drew for another slideshow only helps out where there are no photos', async () => {
   const drawn = ['Assistent · Slide-Bild', 'Eigene Version · Bild 2'].map((name, index) => ({
     ...{ id: `ai-${index}`, workspaceId: 'main', name, url: `/media/ai-${index}.png` },
   }))
-  const withDrawn = createFallbackPhotos({
-    store: { cachedList: () => [...assets, ...drawn] as never },
-    starterDraft: async () => ({ slides: [] }),
-  })
-  expect(await withDrawn({ ...request, source: 'own', count: 2 })).toEqual(['/media/d.webp', '/media/a.JPG'])
-  expect(await withDrawn({ ...request, source: 'own', count: 3 })).toHaveLength(4)
+  const ownOf = (pictures: object[]) =>
+    createFallbackPhotos({
+      store: { cachedList: () => pictures as never },
+      starterDraft: async () => ({ slides: [] }),
+    })({ ...request, source: 'own', count: 6 })
+  expect(await ownOf([...assets, ...drawn])).toEqual(['/media/d.webp', '/media/a.JPG'])
+  expect(await ownOf(drawn)).toHaveLength(2)
 })
 
 test('photos of the template come first, then those of others on its subject', async () => {

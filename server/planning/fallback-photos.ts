@@ -30,15 +30,15 @@ const relatedTemplates = 4
 
 /** Photos that stand in where no image could be made. */
 export function createFallbackPhotos({ store, starterDraft }: FallbackPhotosOptions): FallbackPhotos {
-  /** Pictures that an AI drew show what other slideshows are about: they only help out. */
-  function ownPhotos({ workspaceId, count }: FallbackPhotosRequest): string[] {
+  /** Pictures that an AI drew show what other slideshows are about: they only help out where there are no photos. */
+  function ownPhotos(workspaceId: string): string[] {
     const pictures = store
       .cachedList('asset')
       .filter((asset) => belongsToWorkspace(asset, workspaceId) && asset.kind !== 'sticker')
       .filter(({ url }) => typeof url === 'string' && photoAddress.test(url))
       .reverse()
     const photos = pictures.filter((picture) => !isDrawn(picture))
-    return (photos.length >= count ? photos : pictures).map(({ url }) => String(url))
+    return (photos.length > 0 ? photos : pictures).map(({ url }) => String(url))
   }
 
   /** Those of the template first, then those of others on its subject. */
@@ -63,8 +63,8 @@ export function createFallbackPhotos({ store, starterDraft }: FallbackPhotosOpti
   }
 
   return async (request) => {
-    const { source, count } = request
-    if (source === 'own') return ownPhotos(request)
+    const { source, workspaceId, count } = request
+    if (source === 'own') return ownPhotos(workspaceId)
     return (await starterPhotos(request)).slice(0, Math.max(2 * count, count + 4))
   }
 }

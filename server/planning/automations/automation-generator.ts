@@ -109,8 +109,8 @@ export function createAutomationGenerator(options: GeneratorOptions) {
 
   const isHandedOver = ({ images }: Automation) => images === 'ai' && !isOffline()
 
-  const ownPhotosOf = ({ workspaceId, language }: Automation, count: number) =>
-    fallbackPhotos({ source: 'own', workspaceId, language, templateId: null, count })
+  const ownPhotosOf = ({ workspaceId, language }: Automation) =>
+    fallbackPhotos({ source: 'own', workspaceId, language, templateId: null, count: 0 })
 
   function collectionOf(id: string, workspaceId: string) {
     try {
@@ -160,12 +160,11 @@ export function createAutomationGenerator(options: GeneratorOptions) {
       avoidHooks: avoidHooks.slice(-PROMPTED_HOOKS),
       closing: cta.enabled ? cta.text : undefined,
       async photos(family) {
-        const count = slideCount + (cta.enabled ? 1 : 0)
         const choice = await choosePhotos({
           automation,
-          count,
+          count: slideCount + (cta.enabled ? 1 : 0),
           family,
-          ownPhotos: () => ownPhotosOf(automation, count),
+          ownPhotos: () => ownPhotosOf(automation),
           collection: (id) => collectionOf(id, workspaceId),
         })
         notice = choice.notice
@@ -285,8 +284,7 @@ export function createAutomationGenerator(options: GeneratorOptions) {
     async assertPossible(automation: Automation): Promise<void> {
       if (isHandedOver(automation)) return
       if (!templateOf(automation)) throw lookMissing()
-      if (automation.images === 'own' && (await ownPhotosOf(automation, 1)).length === 0)
-        throw photosMissing()
+      if (automation.images === 'own' && (await ownPhotosOf(automation)).length === 0) throw photosMissing()
     },
 
     async ideas({
