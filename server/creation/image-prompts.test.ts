@@ -14,7 +14,7 @@ test.each([
 
 test('a reworded slide is told to its picture, unless that shows what the photo of a template does', () => {
   const order = (idea: string) =>
-    pictureOrder(idea, { title: 'Brot backen', body: '' }, { title: 'Rad flicken', body: '' })
+    pictureOrder({ title: 'Brot backen', body: '', imagePrompt: idea }, { title: 'Rad flicken', body: '' })
   expect(order(remixImagePrompt({ subject: 'A loaf of bread' }))).toContain('Rad flicken')
   const recreated = sourceRecreationPrompt({})
   expect(order(recreated)).toBe(recreated)

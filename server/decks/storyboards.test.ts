@@ -2,7 +2,9 @@ import { expect, test, vi } from 'vitest'
 import type { AiRequest } from '../../src/models/ai/structured-task.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { DRAWING_CUT_OFF } from '../../src/models/creation/creation-job.ts'
+import { prepareCreatorSlides } from '../../src/models/creator/art-direction.ts'
 import { creatorPlanTask } from '../../src/models/creator/creator-plan.ts'
+import { pictureOrder } from '../../src/models/creator/picture-scene.ts'
 import type { SimilaritySummary } from '../../src/models/remix/remix-text.ts'
 import { approvedCreatorPlan } from '../../src/models/storyboard/approved-plan.ts'
 import { normalizeBrief } from '../../src/models/storyboard/storyboard-brief.ts'
@@ -125,6 +127,13 @@ test('a build starts only from what was approved, and every edit takes the appro
   expect(built).toMatchObject([
     { title: 'Slide 3', imagePrompt: 'scene 3' },
     { title: 'Anders', imagePrompt: 'scene 1' },
+  ])
+  const orders = prepareCreatorSlides({ slides: built }, { isApproved: true }).map((slide) =>
+    pictureOrder(slide, slide),
+  )
+  expect(orders).toEqual([
+    expect.stringMatching(/Scene: scene 3$/),
+    expect.stringMatching(/Scene: scene 1\. .*“Anders/),
   ])
 })
 

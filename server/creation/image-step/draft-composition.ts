@@ -53,7 +53,8 @@ function withAccent({ layers }: PreparedSlide, icon: unknown, index: number): Sl
 
 /** Without what only its creation needs to know. */
 function finished(prepared: PreparedSlide, changes: Partial<Slide>): Slide {
-  const { visual: _visual, textIndex: _text, inserted: _inserted, stickerWish: _wish, ...rest } = prepared
+  const { visual: _visual, textIndex: _text, inserted: _inserted, stickerWish: _wish, ...others } = prepared
+  const { sceneWords: _words, ...rest } = others
   const slide = { ...rest, ...changes } as Slide
   return withWords(slide, slide)
 }

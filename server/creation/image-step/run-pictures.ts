@@ -113,7 +113,7 @@ export function createRunPictures(options: RunPicturesOptions): RunPictures {
     const picture = await drawPicture(services, {
       job,
       index,
-      prompt: pictureOrder(slide.imagePrompt ?? '', slide, wordsOn(index) ?? slide),
+      prompt: pictureOrder(slide, wordsOn(index) ?? slide),
       referencePath,
       limiter: lane.limiter,
       signal,

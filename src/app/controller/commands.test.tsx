@@ -1421,6 +1421,19 @@ test.each([
   expect(app.get().draft.topic).toBe('Candles that tunnel')
 })
 
+test('more of a post is about what it said, whatever its slideshow was used for since', async () => {
+  const idea = 'Ten ways to keep bread fresh for a week'
+  const post = { draftId: 'd1', title: 'Fresh bread all week', look: null, hookKind: null, format: null }
+  for (const [title, becomes] of [
+    ['Fresh bread all week!', idea],
+    ['Fix a flat tyre', post.title],
+  ] as const) {
+    service['drafts/d1'] = () => ({ ...aDraft('d1', [title]), title, idea })
+    await app.commands.makeMore(post)
+    expect(app.get().draft.topic).toBe(becomes)
+  }
+})
+
 test('more of a slideshow is in its language, not in that of the brand', async () => {
   service['drafts/d1'] = () => ({ ...aDraft('d1', ['Las mejores olas']), language: 'es' })
   await app.commands.makeMore({ draftId: 'd1', title: '', look: null, hookKind: null, format: null })

@@ -6,6 +6,7 @@ import { endWaiting } from '../../features/brief/waiting-ideas.ts'
 import type { MakeMoreOrigin, ReferencePost, RemixChoice } from '../../features/frame/screen-props.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { isRecord, type JsonRecord, recordOf } from '../../models/core/json.ts'
+import { saysOtherThings } from '../../models/core/shared-words.ts'
 import { textForm } from '../../models/core/text.ts'
 import { isOpenCreation } from '../../models/creation/creation-job.ts'
 import type { CreationProgress } from '../../models/creation/creation-progress.ts'
@@ -19,11 +20,12 @@ import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
 import { makeMoreDefaults } from '../../models/creator/make-more.ts'
 import { isSameIdea } from '../../models/creator/same-idea.ts'
 import { splitImageSeries } from '../../models/creator/series.ts'
-import { draftIdea } from '../../models/drafts/draft-presentation.ts'
+import { draftIdea, draftTopic } from '../../models/drafts/draft-presentation.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import { normalizeTemplateReference } from '../../models/drafts/template-reference.ts'
 import { normalizeContentLanguage } from '../../models/language/content-language.ts'
 import { remixRequest } from '../../models/remix/remix-request.ts'
+import { plainText } from '../../models/slide/text-spans.ts'
 import { replaceEditor } from '../open-draft/draft-commands.ts'
 import { briefFields, changeDraft, isBriefStarted } from '../open-draft/open-draft.ts'
 import { keepOpenIdea } from '../open-draft/saving-commands.ts'
@@ -406,7 +408,9 @@ async function queueVariants(
 
 function ideaOf(draft: Draft | undefined, { title }: MakeMoreOrigin): string {
   const automation = isRecord(draft?.automation) ? draft.automation : {}
-  return String(draftIdea(draft) || automation.topic || title || '')
+  // Its slideshow may have been used for another subject since the post.
+  const isReused = draft && title && saysOtherThings(title, plainText(draftTopic({ ...draft })))
+  return String((!isReused && (draftIdea(draft) || automation.topic)) || title || '')
     .trim()
     .slice(0, IDEA_MAX_LENGTH)
 }

@@ -2,6 +2,7 @@ import type { Recovery } from '../ai/recovery.ts'
 import type { AiRequest } from '../ai/structured-task.ts'
 import type { JsonRecord } from '../core/json.ts'
 import type { CreatorOptions } from '../creator/creator-looks.ts'
+import type { SlideWords } from '../creator/picture-scene.ts'
 import type { SlideRole } from '../references/breakdown-taxonomy.ts'
 import type { DeckSlot, InsertPurpose, InterpretedPlan } from '../remix/edit-plan.ts'
 import type { RemixOptions } from '../remix/remix-options.ts'
@@ -48,6 +49,8 @@ export interface CreationEvent {
 /** One slide as prepared: its texts, look and picture prompt, the picture itself still to come. */
 export type PreparedSlide = Slide & {
   imagePrompt?: string
+  /** What it said when its picture was thought of, where that isn't what it was prepared with. */
+  sceneWords?: SlideWords
   /** Zero-based slide of the template. */
   sourceIndex?: number | null
   /** One-based slide of the template. */

@@ -18,6 +18,11 @@ const shownWords = ({ title, body }: SlideWords) =>
     .filter(Boolean)
     .join(' – ')
 
+interface PlannedPicture extends SlideWords {
+  imagePrompt?: string
+  sceneWords?: SlideWords
+}
+
 /** The image idea of a slide that says something else now. One that its person wrote stays as it is. */
 export function withSceneOf(now: SlideWords, idea: string): string {
   const words = shownWords(now)
@@ -29,8 +34,9 @@ export function withSceneOf(now: SlideWords, idea: string): string {
  * What a picture is ordered with. Words that its person has changed since may be about something else than the scene,
  * or only shorter: the image AI can tell.
  */
-export function pictureOrder(idea: string, planned: SlideWords, now: SlideWords): string {
+export function pictureOrder(planned: PlannedPicture, now: SlideWords): string {
+  const { imagePrompt: idea = '', sceneWords = planned } = planned
   const words = shownWords(now)
-  if (!words || !idea.startsWith(OWN_SUBJECT) || words === shownWords(planned)) return idea
+  if (!words || !idea.startsWith(OWN_SUBJECT) || words === shownWords(sceneWords)) return idea
   return `${idea.replace(/[.\s]*$/, '.')} The slide was reworded since, and now says: “${words}”. Keep the scene if it fits these words. If they are about something else, show their subject instead, in the same look, and nothing of the earlier one. Never draw the words.`
 }

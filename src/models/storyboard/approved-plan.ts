@@ -1,9 +1,11 @@
-import type { JsonRecord } from '../core/json.ts'
+import { type JsonRecord, recordOf } from '../core/json.ts'
 import { oneLine, textForm } from '../core/text.ts'
+import type { PreparedSlide } from '../creation/creation-job.ts'
 import { topicTitle } from '../creator/topic-title.ts'
 import { plainText } from '../slide/text-spans.ts'
 import { cardText } from './card-text.ts'
 import {
+  cardTexts,
   hasOwnImageIdea,
   IMAGE_IDEA_LENGTH,
   keepsPhotos,
@@ -22,7 +24,7 @@ export function approvedCreatorPlan({ slides, plannerState }: Storyboard): JsonR
       ...card.raw,
       title: card.title,
       body: card.body,
-      imagePrompt: approvedImagePrompt(card),
+      ...approvedPicture(card),
       role: card.raw?.role || builtRoles[card.role],
     })),
     visualDirection: plannerState?.visualDirection ?? null,
@@ -31,10 +33,16 @@ export function approvedCreatorPlan({ slides, plannerState }: Storyboard): JsonR
   }
 }
 
-/** A card shows the start of a long image prompt. Left as it was, the whole prompt stands. */
-function approvedImagePrompt({ imageIdea, raw }: StoryboardCard): string {
+/**
+ * A card shows the start of a long image prompt. Left as it was, the whole prompt stands, with the words that it was
+ * thought of for where others have taken their place.
+ */
+function approvedPicture({ imageIdea, raw, ...card }: StoryboardCard): Partial<PreparedSlide> {
   const planned = textForm(raw?.imagePrompt)
-  return imageIdea && imageIdea !== cardText(planned, IMAGE_IDEA_LENGTH) ? imageIdea : planned
+  if (imageIdea && imageIdea !== cardText(planned, IMAGE_IDEA_LENGTH)) return { imagePrompt: imageIdea }
+  const { title, body } = cardTexts(recordOf(raw))
+  const isReworded = card.title !== title || card.body !== body
+  return { imagePrompt: planned, ...(isReworded && { sceneWords: { title, body } }) }
 }
 
 /** The fields of a remix creation that make it build these cards and write no texts of its own. */
