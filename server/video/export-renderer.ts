@@ -231,7 +231,11 @@ export function detectEncoder({
   const asked = run(bin, ['-hide_banner', '-encoders']).then(
     ({ stdout }): VideoEncoder =>
       /\bh264_videotoolbox\b/.test(stdout.toString()) ? 'videotoolbox' : 'libx264',
-    (): VideoEncoder => 'libx264',
+    (): VideoEncoder => {
+      // A Mac may check a new one for a while, and a broken one may be repaired in its place.
+      encoders.delete(bin)
+      return 'libx264'
+    },
   )
   encoders.set(bin, asked)
   return asked

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { installedProgram } from '../../src/models/video/media-programs.ts'
+import { detectEncoder } from './export-renderer.ts'
 import { runTool } from './media-tools.ts'
 
 test('a film has its time to be made, whether or not the computer sleeps meanwhile', async () => {
@@ -34,4 +35,11 @@ test('media programs are found where Intel Macs have them, and told apart from a
   expect(installedProgram('ffmpeg', hasBoth)).toBe('/opt/homebrew/opt/ffmpeg-full/bin/ffmpeg')
   const limits = { timeoutMs: 5000, maxBytes: 1000 }
   await expect(runTool('/etc/passwd', [], limits)).rejects.toThrow('brew install ffmpeg-full')
+})
+
+test("a repaired ffmpeg gets its say again, since it may know the Mac's encoder alone", async () => {
+  const bin = '/repaired/ffmpeg'
+  expect(await detectEncoder({ bin, run: () => Promise.reject(new Error('dyld')) })).toBe('libx264')
+  const stdout = Buffer.from(' V....D h264_videotoolbox')
+  expect(await detectEncoder({ bin, run: async () => ({ stdout, stderr: '' }) })).toBe('videotoolbox')
 })

@@ -152,6 +152,14 @@ describe('the service', () => {
     expect(empty).toMatchObject({ status: 400, body: { error: '1–35 Slides erforderlich.' } })
   })
 
+  test('puts the track that ships with it in the place of a damaged copy', async () => {
+    const copy = join(service.data, 'music-library/slow-horizon.mp3')
+    await writeFile(copy, 'half')
+    const reply = await fetch(`${service.url}/api/youtube-music/slow-horizon/audio`)
+    expect(reply.status).toBe(200)
+    expect(Buffer.from(await reply.arrayBuffer()).equals(await readFile(copy))).toBe(true)
+  })
+
   test('plays any part of a track', async () => {
     const whole = await readFile('resources/music/late-coffee.mp3')
     const ask = (headers: Record<string, string>, method = 'GET') =>

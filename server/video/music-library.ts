@@ -162,8 +162,9 @@ export function createMusicLibrary({
       if (error.code === 'ENOENT') return null
       throw error
     })
-    if (bytes) {
-      if (digestOf(bytes) === track.sha256) return { bytes, assetPath }
+    if (bytes && digestOf(bytes) === track.sha256) return { bytes, assetPath }
+    // What ships with the program is at hand, and its owner could do nothing about a damaged copy.
+    if (bytes && !isShipped(track)) {
       throw new AppError('Die gespeicherte Musikdatei wurde verändert. Bitte die Musikbibliothek prüfen.')
     }
     const running = downloads.get(track.id)

@@ -2,7 +2,7 @@ import { AppError } from '../models/core/app-error.ts'
 import type { Slide } from '../models/slide/slide-types.ts'
 import { outdatedCaptionSlides } from '../models/video/captions/followed-captions.ts'
 import { resolveCaptions } from '../models/video/captions/resolved-captions.ts'
-import { toSrt } from '../models/video/captions/srt.ts'
+import { subtitleFile } from '../models/video/captions/srt.ts'
 import { exportPlan, type OverlayRun, preflight, publicationProject } from '../models/video/export-plan.ts'
 import { postedFilm } from '../models/video/posted-film.ts'
 import { normalizeProject } from '../models/video/project-normalizer.ts'
@@ -98,8 +98,7 @@ export async function uploadExportFrames({
   const { width, height, id: preset } = EXPORT_PRESETS[project.export.preset]
   const { runs, firstShownMs } = overlayFiles(project)
   const captions = project.captions.enabled ? resolveCaptions(project) : []
-  const srt = project.export.srt && captions.length > 0 ? toSrt(captions) : null
-  const job = await createExport(exportPlan(project, { overlay: runs, srt }))
+  const job = await createExport(exportPlan(project, { overlay: runs, srt: subtitleFile(project) }))
 
   let completed = 0
   const upload = async (phase: 'slides' | 'overlay', name: string, canvas: OffscreenCanvas) => {

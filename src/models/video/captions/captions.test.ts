@@ -17,7 +17,7 @@ import {
   retimeCaptions,
   staleCaptionShots,
 } from './resolved-captions.ts'
-import { parseSrt, toSrt } from './srt.ts'
+import { parseSrt, subtitleFile, toSrt } from './srt.ts'
 
 const times = (items: readonly { startMs: number; endMs: number }[]) =>
   items.map(({ startMs, endMs }) => [startMs, endMs])
@@ -287,6 +287,13 @@ test('captions travel as SRT', () => {
   ])
   const fromWeb = '1\n00:00:01,000 --> 00:00:02,000\n&gt;&gt; Don&#39;t stop: I &lt;3 rock &amp; roll'
   expect(lines(parseSrt(fromWeb))).toEqual(["Don't stop: I <3 rock & roll"])
+})
+
+test('captions that are not shown in a film still get their file beside it', () => {
+  const video = videoWith(spoken('Hallo', 1000, 2000))
+  const hidden = { ...video, captions: { ...video.captions, enabled: false } }
+  expect(subtitleFile({ ...hidden, export: { ...video.export, srt: true } })).toContain('Hallo')
+  expect(subtitleFile(hidden)).toBeNull()
 })
 
 const subtitles = '1\n00:00:01,000 --> 00:00:02,000\n \n10\n\n2\n00:00:02,000 --> 00:00:03,000\nzwei 3'

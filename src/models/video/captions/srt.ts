@@ -1,6 +1,6 @@
-import { type CaptionItem, makeId } from '../video-project.ts'
+import { type CaptionItem, makeId, type VideoProject } from '../video-project.ts'
 import { captionText, chunkWords, joinWords, splitWords, timeWords } from './caption-text.ts'
-import type { ResolvedCaption } from './resolved-captions.ts'
+import { type ResolvedCaption, resolveCaptions } from './resolved-captions.ts'
 
 const twoDigits = (value: number) => String(value).padStart(2, '0')
 
@@ -15,6 +15,10 @@ export function toSrt(captions: readonly ResolvedCaption[]): string {
     .map(({ startMs, endMs, text }, i) => `${i + 1}\n${stamp(startMs)} --> ${stamp(endMs)}\n${text}\n`)
     .join('\n')
 }
+
+/** Whoever has captions beside the film may not want them in it, too. */
+export const subtitleFile = (project: VideoProject): string | null =>
+  (project.export.srt && toSrt(resolveCaptions(project))) || null
 
 function readStamp(text = ''): number | null {
   const match = text.match(/(\d{1,3}):(\d{1,2}):(\d{1,2})[,.](\d{1,3})/)
