@@ -1,6 +1,7 @@
 import { AppError } from '../../../src/models/core/app-error.ts'
 import { oneLine } from '../../../src/models/core/text.ts'
 import { normalizeNativeImages } from '../../../src/models/creation/native-images.ts'
+import { pictureOrder } from '../../../src/models/creator/picture-scene.ts'
 import { changeTime } from '../../../src/models/drafts/change-time.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import { pendingImageKey } from '../../../src/models/drafts/pending-images.ts'
@@ -66,7 +67,7 @@ export function createRegeneration({ services, records, importPicture }: Regener
       const referencePath = drawsAfter ? await templateReference(services, job, slide) : undefined
       const direction = oneLine(hint).slice(0, 300)
       const prompt = [
-        slide.imagePrompt,
+        pictureOrder(slide.imagePrompt ?? '', slide, before.draft.slides[before.place] ?? slide),
         'A new take: clearly different from the previous image (other moment, angle or light).',
         direction && `Direction from the user: ${direction}.`,
       ]
