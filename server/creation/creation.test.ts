@@ -214,6 +214,9 @@ test('a picture shows what its slide says by now, be it still to come or ordered
   }
   expect(await orderAnew(slides[0]!)).toMatch(/Scene number 1 with a window"/)
   expect(await orderAnew(reworded)).toMatch(/Scene number 1 .*Fahrrad flicken – Mit Geduld\./)
+  const headers = { 'X-Radarez-Request': crypto.randomUUID() }
+  await world.service.request('/api/remix/image', { body: { jobId: id, index: 3, hint: '' }, headers })
+  expect(pictures().at(-1)).toMatch(/Scene number 4 .*Fahrrad flicken.* A new take/)
 })
 
 test('a picture that the provider declines to draw keeps no other from being made', async () => {

@@ -167,6 +167,7 @@ export async function withTimeLimit<T>(
 ): Promise<T> {
   const controller = new AbortController()
   const abort = () => controller.abort()
+  const begunAt = Date.now()
   const timer = setTimeout(abort, timeoutMs).unref()
   signal?.addEventListener('abort', abort, { once: true })
   if (signal?.aborted) abort()
@@ -179,7 +180,9 @@ export async function withTimeLimit<T>(
     // The cause may quote the request with its key, so it ends here.
     if (prefix === 'AI_') refuseCancelled(signal)
     const details = { recovery: 'retry' }
-    throw controller.signal.aborted
+    // Timers go on while the computer sleeps, and connections don't: then no AI took too long.
+    const hasSlept = Date.now() - begunAt > timeoutMs + 60_000
+    throw controller.signal.aborted && !hasSlept
       ? new AppError(texts.aborted, { code: `${prefix}TIMEOUT`, details })
       : new AppError(texts.failed, { code: texts.failedCode ?? `${prefix}REQUEST_FAILED`, details })
   } finally {

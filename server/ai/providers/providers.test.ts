@@ -309,6 +309,15 @@ describe('what goes wrong is said in plain words', () => {
     })
   }
 
+  test('a computer that slept over its request has lost the connection: no AI took too long', async () => {
+    fakes.behave = () => 'hang'
+    const answer = ask({ timeoutMs: 200 })
+    const now = Date.now() + 3_600_000
+    const clock = vi.spyOn(Date, 'now').mockReturnValue(now)
+    await expect(answer).rejects.toMatchObject({ code: 'AI_REQUEST_FAILED' })
+    clock.mockRestore()
+  })
+
   for (const provider of ['anthropic', 'gemini', 'deepseek']) {
     test(`${provider} refuses, stops in the middle or no longer knows the key`, async () => {
       fakes.behave = () => 'refusal'

@@ -10,7 +10,7 @@ import {
 } from './creator-looks.ts'
 import { isFreeformIdea, type SlideVisual } from './creator-presentation.ts'
 import { creatorDeckAccent, creatorSlideLook, type SlideLook } from './creator-slide-design.ts'
-import { BACKGROUND_ONLY, SCENE } from './picture-scene.ts'
+import { OWN_SUBJECT } from './picture-scene.ts'
 
 // Turns the chosen look, mood, people and scene into the words that steer the images of a new slideshow.
 
@@ -117,7 +117,7 @@ function imageBriefOf(
   const cast = options.characters || textForm(plan.characters)
   const showsCast = visual.motif === 'everyday-person' && people !== 'none'
   return [
-    BACKGROUND_ONLY,
+    `${OWN_SUBJECT} only. NO lettering, captions, logos or interface.`,
     `Style: ${lookName(options)}.`,
     `Mood: ${mood}.`,
     scene && `Setting: ${scene}.`,
@@ -127,7 +127,7 @@ function imageBriefOf(
     `Shared palette: ${direction.palette || 'chosen for this topic'}.`,
     `Light: ${direction.light || 'credible scene lighting'}.`,
     `Keep the ${visual.textPosition} text area visually calm.`,
-    `${SCENE}${textForm(slide.imagePrompt).slice(0, scenePromptLength)}`,
+    `Scene: ${textForm(slide.imagePrompt).slice(0, scenePromptLength)}`,
   ]
     .filter(Boolean)
     .join(' ')

@@ -3,9 +3,6 @@ import { plainText } from '../slide/text-spans.ts'
 
 /** How ideas begin that come from what a slide says, and not from the photo of a template. */
 export const OWN_SUBJECT = 'Original portrait 9:16 background'
-export const BACKGROUND_ONLY = `${OWN_SUBJECT} only. NO lettering, captions, logos or interface.`
-/** The last part of a creation's image idea. All before it is the look of its slideshow. */
-export const SCENE = 'Scene: '
 
 export interface SlideWords {
   title: string
@@ -23,16 +20,9 @@ interface PlannedPicture extends SlideWords {
   sceneWords?: SlideWords
 }
 
-/** The image idea of a slide that says something else now. One that its person wrote stays as it is. */
-export function withSceneOf(now: SlideWords, idea: string): string {
-  const words = shownWords(now)
-  const at = idea.indexOf(SCENE)
-  return words && at >= 0 && idea.startsWith(BACKGROUND_ONLY) ? idea.slice(0, at) + SCENE + words : idea
-}
-
 /**
- * What a picture is ordered with. Words that its person has changed since may be about something else than the scene,
- * or only shorter: the image AI can tell.
+ * What a picture is ordered with. Words that were changed since may be about something else than the scene, or say the
+ * same anew: the image AI can tell. Without the scene, it would have nothing but a slogan to go by.
  */
 export function pictureOrder(planned: PlannedPicture, now: SlideWords): string {
   const { imagePrompt: idea = '', sceneWords = planned } = planned

@@ -45,17 +45,15 @@ describe('new texts', () => {
     }
   })
 
-  test('ask for pictures of their own, in the look of the slideshow', () => {
+  test('keep the scene that was planned for the picture: most say the same in other words', () => {
     const plan = { slides: [{ title: 'Brot backen', body: '', imagePrompt: 'Dough on a table', visual: {} }] }
-    const [prepared] = prepareCreatorSlides(plan, { creatorOptions: { mood: 'moody' } })
+    const [prepared] = prepareCreatorSlides(plan, {})
     const slide = aSlide({ ...(prepared as unknown as Slide), image: '/media/dough.png' })
-    const ideaAfter = (now: Slide) =>
-      mergeRewrittenSlides([now], [now], [{ title: 'Rad flicken', body: 'In Ruhe' }])[0]?.imagePrompt
-    expect(ideaAfter(slide)).toMatch(/Mood: moody.*Scene: Rad flicken – In Ruhe$/)
-    expect(ideaAfter(slide)).not.toContain('Dough')
-    const own = 'Scene: my dog'
-    expect(ideaAfter({ ...slide, imagePrompt: own })).toBe(own)
-    expect(ideaAfter({ ...slide, image: '' }), 'by which its creation finds it').toBe(slide.imagePrompt)
+    const [written] = mergeRewrittenSlides([slide], [slide], [{ title: 'Das ändert alles', body: '' }])
+    expect(written).toMatchObject({
+      title: 'Das ändert alles',
+      imagePrompt: expect.stringMatching(/Scene: Dough on a table$/),
+    })
   })
 
   test('that are incomplete change nothing', () => {

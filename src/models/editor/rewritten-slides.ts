@@ -1,5 +1,4 @@
 import { AppError } from '../core/app-error.ts'
-import { withSceneOf } from '../creator/picture-scene.ts'
 import { type CurrentSlideText, isTextList, MAX_SLIDES } from '../drafts/slide-mapping.ts'
 import type { Slide, SlideLayer, TextLayer } from '../slide/slide-types.ts'
 
@@ -54,18 +53,12 @@ export function mergeRewrittenSlides(
   if (now.length !== before.length) return now
   return now.map((slide, index) => {
     const [sent, { texts, ...written }] = [before[index]!, generated[index]!]
-    const words = {
-      title: slide.title === sent.title ? written.title : slide.title,
-      body: slide.body === sent.body ? written.body : slide.body,
-    }
-    // By its idea, a creation still knows a slide whose picture is missing.
-    const isDrawn = slide.image && slide.imagePrompt && !slide.imagePending
     return {
       ...written,
       ...slide,
-      ...words,
-      ...(isDrawn && { imagePrompt: withSceneOf(words, slide.imagePrompt) }),
       layers: rewriteLayers(slide.layers, sent.texts ?? [], texts),
+      title: slide.title === sent.title ? written.title : slide.title,
+      body: slide.body === sent.body ? written.body : slide.body,
     }
   })
 }
