@@ -89,6 +89,7 @@ export function compose(core: ServiceCore) {
       resolveMusic: (selection) => video.resolveMusic(selection),
       postedFilm: (draft) => video.postedFilm(draft),
       freezeUpload: (exportId, slideCount) => video.freezeUpload(exportId, slideCount),
+      removeFiles: (films, needed) => video.removeFiles(films, needed),
     },
   })
   const media = createMedia({ core, uploadImages: publishing.uploadImages, ...research })

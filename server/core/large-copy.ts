@@ -5,7 +5,7 @@ import { replaceFile } from './atomic-file.ts'
 
 const run = promisify(execFile)
 /** For less, starting a program costs more than the room is worth. */
-const largeBytes = 512 * 1024
+const largeBytes = 128 * 1024
 
 /**
  * Where the disk can do that, a copy takes no room of its own until one of both is written to. Readers see the whole copy

@@ -242,7 +242,7 @@ export function createPublicationLibrary({
       throw new AppError('Die dauerhafte Löschbestätigung ist ungültig.')
     }
     const ids = readIds(input.ids)
-    assertRemovable(ids, workspaceId)
+    const films = filmsOf(assertRemovable(ids, workspaceId))
     const removedPublicationIds = await video.purge(ids, workspaceId, {
       validate() {
         assertRemovable(ids, workspaceId)
@@ -252,11 +252,15 @@ export function createPublicationLibrary({
     })
     // The posts are gone, whatever holds on to a file of theirs.
     await Promise.allSettled(removedPublicationIds.map((id) => removePictures(data, id)))
+    await video.removeFiles(films, filmsOf(store.list('publication')))
     return { removedPublicationIds }
   }
 
   return { sendList, trash, purge }
 }
+
+const filmsOf = (publications: readonly StoredPublication[]) =>
+  publications.flatMap(({ videoProject }) => videoProject ?? [])
 
 const jsonType = 'application/json; charset=utf-8'
 const listHeaders = { 'Cache-Control': 'private, no-cache', Vary: WORKSPACE_HEADER }

@@ -66,6 +66,8 @@ export interface VideoServices {
   postedFilm(draft: Draft): string | undefined
   /** Takes over a fully uploaded export of the video studio and keeps its files for good. */
   freezeUpload(exportId: string, slideCount: number): Promise<FrozenVideo>
+  /** Removes the files of frozen films, except for those that others need. */
+  removeFiles(films: readonly FrozenVideo[], needed: readonly FrozenVideo[]): Promise<void>
 }
 
 const notSetUp = async (): Promise<never> => {
@@ -94,6 +96,7 @@ export const withoutVideo: VideoServices = {
   resolveMusic: notSetUp,
   postedFilm: () => undefined,
   freezeUpload: notSetUp,
+  removeFiles: async () => {},
 }
 
 /** Whether the video of a publication is being made or uploaded. */

@@ -15,7 +15,7 @@ import { createExportJobs } from './export-jobs.ts'
 import { createMusicLibrary } from './music-library.ts'
 import { createMusicRoutes } from './music-routes.ts'
 import { createVideoProjectStore } from './project-store.ts'
-import { freezeProjectVideo, renderProjectVideo } from './project-video.ts'
+import { freezeProjectVideo, removeAssets, renderProjectVideo } from './project-video.ts'
 import { clearLeftOverParts } from './render-cache.ts'
 import { renderSlideshowVideo } from './slideshow-video.ts'
 import { createVideoStudioRoutes } from './video-studio-routes.ts'
@@ -66,6 +66,8 @@ export function createVideo({ core, workspaceFor, refusePurged }: VideoOptions) 
         await rm(upload.dir, { recursive: true, force: true })
       }
     },
+    removeFiles: (films: readonly FrozenVideo[], needed: readonly FrozenVideo[]) =>
+      removeAssets(data, films, needed),
     /** Fetches and checks a track once. */
     prefetchMusic: music.prefetch,
     resolveMusic: (selection: { trackId: string; excerptStart?: number }): Promise<LicensedMusic | null> =>

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { readFile, writeFile } from 'node:fs/promises'
+import { readFile, rm, stat, utimes, writeFile } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord, recordOf } from '../../src/models/core/json.ts'
@@ -25,6 +25,9 @@ import { VOICE_OVER_TYPES } from './voice-overs.ts'
 export const PROJECT_VIDEO_VERSION = 'radarez-project-video-v2'
 
 const digestForm = /^[0-9a-f]{64}$/
+const assetForm = /^[0-9a-f]{64}\.\w+$/
+/** By then a post that took over a file is stored, or was refused. */
+const beingPreparedMs = 60 * 60 * 1000
 const assetFolder = (data: string) => join(data, 'video-assets')
 
 interface StoredVoiceOver {
@@ -75,10 +78,32 @@ export async function freezeProjectVideo({ upload, data, slideCount }: FreezeReq
 async function storeAsset(data: string, bytes: Buffer, extension: string): Promise<string> {
   const sha256 = digestOf(bytes)
   const path = join(assetFolder(data), sha256 + extension)
+  // Before it is looked at: from now on, `removeAssets` leaves it alone.
+  await utimes(path, new Date(), new Date()).catch(() => {})
   // Half a file, left by a full disk, would be in the way of every later film with this picture.
   const isStored = existsSync(path) && digestOf(await readFile(path)) === sha256
   if (!isStored) await writeFileAtomically(path, bytes, { flush: true })
   return sha256
+}
+
+function assetNames({ files, voiceOver }: FrozenVideo): string[] {
+  const { sha256, ext } = recordOf(voiceOver)
+  return [...Object.values(recordOf(files)).map((digest) => `${digest}.png`), `${sha256}${ext}`]
+}
+
+/** Removes what only these films need. A post that is being prepared may have taken over a file of theirs by now. */
+export async function removeAssets(
+  data: string,
+  films: readonly FrozenVideo[],
+  needed: readonly FrozenVideo[],
+): Promise<void> {
+  const kept = new Set(needed.flatMap(assetNames))
+  for (const name of new Set(films.flatMap(assetNames))) {
+    if (kept.has(name) || !assetForm.test(name)) continue
+    const path = join(assetFolder(data), name)
+    const { mtimeMs } = await stat(path).catch(() => ({ mtimeMs: Date.now() }))
+    if (Date.now() - mtimeMs > beingPreparedMs) await rm(path, { force: true }).catch(() => {})
+  }
 }
 
 interface CheckedProject {

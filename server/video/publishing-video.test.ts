@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, readFile, rename, rm, utimes, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
@@ -10,7 +10,7 @@ import { drawPicture, probeFilm, readFrames, slideColors, writeSound } from '../
 import type { ClaimedUpload } from './export-jobs.ts'
 import { createMusicLibrary } from './music-library.ts'
 import { requiredFiles, validatePlan } from './plan-check.ts'
-import { freezeProjectVideo, renderProjectVideo } from './project-video.ts'
+import { freezeProjectVideo, removeAssets, renderProjectVideo } from './project-video.ts'
 import { clearLeftOverParts } from './render-cache.ts'
 import { renderSlideshowVideo } from './slideshow-video.ts'
 
@@ -184,6 +184,27 @@ describe('the video of a project', () => {
     await writeFile(picture, whole.subarray(0, 50))
     await freezeProjectVideo(full)
     expect(await readFile(picture)).toEqual(whole)
+  })
+
+  test('leaves nothing once its posts are removed for good, except for what others need or just took over', async () => {
+    const own = { upload, data: join(data, 'removed'), slideCount: 2 }
+    const film = await freezeProjectVideo(own)
+    const assets = join(own.data, 'video-assets')
+    const all = (await readdir(assets)).sort()
+    const dayAgo = new Date(Date.now() - 86_400_000)
+    const grow = () => Promise.all(all.map((name) => utimes(join(assets, name), dayAgo, dayAgo)))
+    await grow()
+    await freezeProjectVideo(own)
+    await removeAssets(own.data, [film], [])
+    expect((await readdir(assets)).sort()).toEqual(all)
+    await grow()
+    const [picture] = Object.entries(film.files as Record<string, string>)
+    await removeAssets(
+      own.data,
+      [film],
+      [{ ...film, files: Object.fromEntries([picture!]), voiceOver: null }],
+    )
+    expect(await readdir(assets)).toEqual([`${picture?.[1]}.png`])
   })
 
   test('is made from what was frozen, whatever became of the upload', { timeout: 100_000 }, async () => {

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { appendFile, copyFile, rename, rm, writeFile } from 'node:fs/promises'
+import { appendFile, copyFile, mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
@@ -1037,8 +1037,17 @@ test('work is removed with its publications or not at all, and never while it go
   const fails = { remove: () => Promise.reject(new Error('disk full')) }
   await expect(workflow.purge([waiting.id], 'main', fails)).rejects.toThrow('disk full')
   expect(workflow.history()).toHaveLength(2)
+  // Both show the same film.
+  const videoSignature = 'a'.repeat(64)
+  const film = join(room.data, 'youtube-videos', videoSignature)
+  await mkdir(film, { recursive: true })
+  for (const { id } of [waiting, running]) workflow.records.update(id, { videoSignature })
   expect(await workflow.purge([waiting.id, ` ${waiting.id}`], 'main')).toEqual([waiting.id])
   expect(workflow.history()).toMatchObject([{ publicationId: running.id }])
+  expect(existsSync(film)).toBe(true)
+  workflow.records.update(running.id, { status: 'published' })
+  await workflow.purge([running.id], 'main')
+  expect(existsSync(film)).toBe(false)
 
   // Made and stopped, it would never end by itself.
   const stopped = room.publication({ cancelledAt: new Date().toISOString() })

@@ -1,3 +1,4 @@
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { AppError, messageOf } from '../../src/models/core/app-error.ts'
@@ -341,9 +342,20 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
         records.putBack(removed)
         throw error
       }
+      await removeFilms(removed)
       return ids
     } finally {
       for (const id of ids) beingPurged.delete(id)
+    }
+  }
+
+  /** Those of posts that are gone. One that is in process may just be taking over the very same film. */
+  async function removeFilms(removed: readonly WorkRecord[]): Promise<void> {
+    if (inProcess.size > 0) return
+    const needed = new Set(records.all().map(({ videoSignature }) => videoSignature))
+    for (const { videoSignature = '' } of removed) {
+      if (needed.has(videoSignature) || !/^[0-9a-f]{64}$/.test(videoSignature)) continue
+      await rm(join(outputRoot, videoSignature), { recursive: true, force: true }).catch(() => {})
     }
   }
 
