@@ -19,7 +19,6 @@ import type { ContentLanguage } from '../../src/models/language/content-language
 import { isOriginalImage } from '../../src/models/references/reference-files.ts'
 import { readyToHyphenate } from '../../src/models/slide/hyphenation.ts'
 import type { Slide } from '../../src/models/slide/slide-types.ts'
-import { plainText } from '../../src/models/slide/text-spans.ts'
 import { starterPhotos } from '../../src/models/starter/starter-pictures.ts'
 import { starterCreatorFormat, starterSlides } from '../../src/models/starter/starter-slides.ts'
 import {
@@ -74,8 +73,6 @@ interface ChosenLook extends TemplateLook {
   starter: StarterTemplate | null
   /** Of the whole slideshow that it was saved from: its preview has only the first ones. */
   savedPhotos: readonly (ShownPhoto | undefined)[]
-  /** What the template's own last slide asks its readers to do. */
-  ending?: string
   fields: ComposedDeck['fields']
   formatName: string | null
 }
@@ -109,7 +106,6 @@ export function createDeckComposer(options: DeckComposerOptions): ComposeDeck {
           ...shownPhotos(format.preview),
           ...photosNow,
         ],
-        ending: plainText(format.roles.cta?.text),
         fields: { format: textFormat, template },
         formatName: format.name,
       }

@@ -94,3 +94,29 @@ test('slides of text leave the photos to the others', () => {
   const slides = templateSlides({ look, texts: [text, text, text], photos, language: 'en', closing: 'Bye' })
   expect(slides.map(({ image }) => image)).toEqual([photos[0], '', photos[1], photos[2]])
 })
+
+test('a template that was saved with its closing slide cuts the text of no tip', () => {
+  const text = { title: 'Lemongrass', body: 'Calms the stomach.' }
+  const photos = ['/media/a.jpg']
+  const saved = (closing: boolean) => {
+    const look = lookOfSlides(Array(5).fill({ ...text, image: '', imagePrompt: '', design: {}, layers: [] }))
+    const deck = templateSlides({
+      look,
+      texts: Array(5).fill(text),
+      photos,
+      language: 'en',
+      closing: 'Visit us',
+    })
+    const format = formatFromSlides(deck, { source: { kind: 'draft', id: 'd' }, ctaLast: closing })
+    return lookOfFormat({ ...format, id: 'sf-1', workspaceId: 'main', createdAt: '', updatedAt: '' })
+  }
+  const bodies = (look: ReturnType<typeof saved>, closing?: string) =>
+    templateSlides({ look, texts: Array(5).fill(text), photos, language: 'en', closing })
+      .map(({ body }) => (body ? 'x' : '-'))
+      .join('')
+  expect(bodies(saved(false))).toBe('xxxxx')
+  expect(bodies(saved(false), 'Visit us')).toBe('xxxxx-')
+  expect(bodies(saved(true), 'Visit us')).toBe('xxxxx-')
+  // Here the last text is the call to action.
+  expect(bodies(saved(true))).toBe('xxxx-')
+})

@@ -9,7 +9,7 @@ import type { Slide, SlideDesign, TextRole } from '../slide/slide-types.ts'
 import { budgetDeckText, countWords, GENERATED_TEXT_BUDGET } from '../slide/text-budget.ts'
 import { fitDesignToSafeArea, GENERATED_TEXT_AREA } from '../slide/text-placement.ts'
 import { textAlign, textColor } from '../slide/text-sizing.ts'
-import { clipTextSpans } from '../slide/text-spans.ts'
+import { clipTextSpans, plainText } from '../slide/text-spans.ts'
 import { withBalancedLines } from '../starter/balanced-lines.ts'
 import { withBodyUnderTitle } from '../starter/body-under-title.ts'
 import { withCoverTitle } from '../starter/cover-title.ts'
@@ -40,6 +40,8 @@ export interface TemplateLook {
   titleOnly: boolean
   /** The first title frame is the free part of a cover photo, which the title fills. */
   fillsCover?: true
+  /** What the template's own last slide asks its readers to do. */
+  ending?: string
 }
 
 const { hookWords, titleWords, slideWords, prompt } = GENERATED_TEXT_BUDGET
@@ -62,6 +64,7 @@ export function lookOfFormat(format: SlideFormat): TemplateLook {
     limits,
     rules: formatRules(format, { hook: limits.hook.hookWords, body: limits.body.slideWords }),
     titleOnly: body.titleOnly,
+    ending: plainText(format.roles.cta?.text),
   }
 }
 
@@ -152,8 +155,9 @@ export function templateSlides({ look, texts, photos, language, closing }: NewDe
     texts.map(({ title, body }) => ({ title: lineOf(title), body: titleOnly ? '' : lineOf(body) })),
     { language, titleOnly, limits: (_, index) => (index === 0 ? limits.hook : limits.body) },
   )
+  const contents = looksOfContents(look, short.at(-1)?.body, closing)
   const slides = short.map(({ body }, index): Slide => {
-    const { design, image } = withNextPhoto(lookOf(look.slides, index, short.length))
+    const { design, image } = withNextPhoto(lookOf(contents, index, short.length))
     return {
       // A title that is longer than asked for is set smaller: cut, it would say something else.
       title: clipTextSpans(lineOf(texts[index]?.title), 150, 150),
@@ -189,6 +193,17 @@ export function templateSlides({ look, texts, photos, language, closing }: NewDe
 }
 
 const lineOf = (text: unknown) => clipText(oneLine(text), 2000)
+
+/** A last slide that shows a title alone asks its readers for something. A tip there would lose its explanation. */
+function looksOfContents(
+  { slides, ending }: TemplateLook,
+  lastBody = '',
+  closing = '',
+): readonly LookSlide[] {
+  const isAskedFor = ending && !closing
+  const isCut = lastBody && hidesBody(slides.at(-1)?.design) && !hidesBody(slides[1]?.design)
+  return isCut && !isAskedFor ? slides.slice(0, -1) : slides
+}
 
 /** The first and the last look stay at the ends; those between them take turns. */
 function lookOf(look: readonly LookSlide[], index: number, count: number): LookSlide {
