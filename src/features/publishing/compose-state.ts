@@ -75,14 +75,18 @@ export function captionLayout({
   channels,
   youtubeEnabled,
   hasTiktok,
+  isByHand,
 }: {
   channels: readonly string[]
   youtubeEnabled: boolean
   hasTiktok: boolean
+  isByHand: (field: CopyField) => boolean
 }): CaptionLayout {
   const needsTitle = channels.includes('tiktok') || youtubeEnabled
-  // Further channels keep their text when they are sent to alone, as after a refusal.
-  const isMain = needsTitle || (channels.length === 0 && hasTiktok)
+  // Further channels keep their text when they are sent to alone, as after a refusal. Of a post that was written for
+  // Instagram alone, that is Instagram's.
+  const isInstagrams = !hasTiktok || (isByHand('instagram') && !isByHand('tiktok'))
+  const isMain = needsTitle || (channels.length === 0 && !isInstagrams)
   return {
     main: isMain ? 'tiktok' : 'instagram',
     needsTitle,

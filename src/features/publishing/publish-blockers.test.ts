@@ -30,6 +30,7 @@ const nothingMissing: PublishBlockersInput = {
   accounts: [],
   further: NOTHING_FURTHER,
   withSlides: [],
+  inTrash: [],
   youtubeAccount: { channelId: '', connected: false },
   videoRequired: false,
   hasVideoStudio: true,
@@ -137,6 +138,13 @@ test('whoever posts on one channel alone is offered to leave the others out, not
   }
   expect(wayPast('ready')).toMatchObject({ kind: 'deselect', channel: 'tiktok' })
   expect(wayPast('disconnected')).toBeNull()
+})
+
+test('whoever deleted a post and put its entry into the trash is told how its slides can go out again', () => {
+  const row = (inTrash: string[]) =>
+    publishBlockers({ ...nothingMissing, withSlides: ['tiktok'], inTrash })[0]?.label
+  expect(row(['tiktok'])).toContain('Papierkorb')
+  expect(row([])).not.toContain('Papierkorb')
 })
 
 test('the button counts what is open, then says what it waits for', () => {

@@ -219,6 +219,8 @@ export interface PublishBlockersInput extends CopyFields {
   further: FurtherChoice
   /** Channels that have these very slides, or may have them. */
   withSlides: readonly string[]
+  /** Those of them whose post lies in the trash, where nobody can say that it is gone from its channel. */
+  inTrash: readonly string[]
   videoRequired: boolean
   /** Phones have none. */
   hasVideoStudio: boolean
@@ -234,6 +236,9 @@ export interface PublishBlockersInput extends CopyFields {
   /** Why the panel holds the send; shown when nothing else explains it. */
   gateMessage: string
 }
+
+const POSTED_IN_TRASH =
+  '{platform} hat diese Slides schon. Hast du den Beitrag dort gelöscht, dann hol ihn im Versandverlauf aus dem Papierkorb und drücke „Dort gelöscht“.'
 
 /** What a Short's description holds besides the text: its mark, and the credit for its music. */
 const SHORT_DESCRIPTION_EXTRAS = 400
@@ -279,7 +284,9 @@ export function publishBlockers(input: PublishBlockersInput): ChecklistRow[] {
     })
   for (const channel of input.withSlides) {
     if (!(channel === 'youtube' ? youtube : channels.includes(channel))) continue
-    add(`posted-${channel}`, '{platform} hat diese Slides schon', {
+    // Of a Short, YouTube itself is asked.
+    const isInTrash = channel !== 'youtube' && input.inTrash.includes(channel)
+    add(`posted-${channel}`, isInTrash ? POSTED_IN_TRASH : '{platform} hat diese Slides schon', {
       values: { platform: platformName(channel) },
       fix: { kind: 'deselect', channel },
     })

@@ -305,11 +305,14 @@ export function useCompose(options: ComposeOptions): Compose {
     () => (open ? drawnContentHash({ slides, theme, brand, image, language }) : ''),
     [open, slides, theme, brand, image, language],
   )
-  const withSlides = channelsWithSlides(
-    // A film of its own may have changed while its slides are the same.
-    { draftId, drawnHash, accountTargets, youtubeChannelId: video.film ? '' : video.channel.channelId },
-    history.publications,
-  )
+  const channelsOf = (posts: readonly ListedPublication[]) =>
+    channelsWithSlides(
+      // A film of its own may have changed while its slides are the same.
+      { draftId, drawnHash, accountTargets, youtubeChannelId: video.film ? '' : video.channel.channelId },
+      posts,
+    )
+  const withSlides = channelsOf(history.publications)
+  const outsideTrash = channelsOf(history.publications.filter(({ trashedAt }) => !trashedAt))
 
   const present = `${copy.arrivals} ${shown}`
   const isUnseen = useSettledValue(present, UNSEEN_MS) !== present && preferences.remembered
@@ -318,7 +321,7 @@ export function useCompose(options: ComposeOptions): Compose {
   const contentGiven = given.content || preferences.remembered
   const captions = publishedCaptions(copy.values)
   const hasTiktok = accounts.some(({ channel, profiles }) => channel === 'tiktok' && profiles.length > 0)
-  const layout = captionLayout({ channels, youtubeEnabled: youtube, hasTiktok })
+  const layout = captionLayout({ channels, youtubeEnabled: youtube, hasTiktok, isByHand: copy.isByHand })
   const { main } = layout
   const lastMain = useRef(main)
   const hasChosen = useRef(false)
@@ -407,6 +410,7 @@ export function useCompose(options: ComposeOptions): Compose {
       further,
       // A post whose answer got lost may be out already, and stands in its own way otherwise.
       withSlides: busy ? [] : withSlides,
+      inTrash: withSlides.filter((channel) => !outsideTrash.includes(channel)),
       videoRequired: video.isRequired && !video.isChecking,
       hasVideoStudio: !runsOnPhone(),
       videoProblem: video.problem,
