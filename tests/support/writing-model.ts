@@ -1,6 +1,8 @@
+import { type JsonRecord, listOf, recordOf } from '../../src/models/core/json.ts'
 import type { ProviderRequest } from './fake-providers.ts'
 
-// What a good model writes when it is asked for subjects, for the plan of a slideshow or for the words of its post.
+// What a good model writes when it is asked for subjects, for the plan of a slideshow or for the words of its post, for
+// new words on slides, and for whatever else comes with the exact form of its answer, as the reading of a captured post.
 
 const WORDS =
   'Kaffee Fahrrad Garten Brot Schlaf Wäsche Fenster Zug Kerze Suppe Hafen Lampe Wolle Honig Treppe Radio Schnee Zelt ' +
@@ -55,6 +57,35 @@ function postTexts(): object {
   }
 }
 
+/** As many slides as there were, each in new words. */
+function newWords({ currentSlides, slideCount }: JsonRecord): object {
+  const count = Number(slideCount) || listOf(currentSlides).length
+  return {
+    slides: Array.from({ length: count }, () => ({ title: newSubject(), body: 'Langsam und in Ruhe.' })),
+  }
+}
+
+const isText = ({ type, enum: choices }: JsonRecord) => type === 'string' && !choices
+
+/** The least that a schema takes, with something in each text. */
+function fillIn(schema: JsonRecord, definitions = recordOf(schema.$defs), place = 0): unknown {
+  if (schema.type === 'null') return null
+  const { type, properties, items, minItems, maximum, pattern } = schema
+  const choices = listOf(schema.enum)
+  const fill = (part: unknown, index = place) => fillIn(recordOf(part), definitions, index)
+  if (schema.$ref) return fill(definitions[String(schema.$ref).split('/').at(-1)!])
+  // Words are seen, and details of the look left open.
+  if (schema.anyOf) return fill(listOf(schema.anyOf).find((part) => isText(recordOf(part))) ?? null)
+  if (choices.length > 0) return choices[place % choices.length]
+  if (type === 'object') {
+    return Object.fromEntries(Object.entries(recordOf(properties)).map(([name, part]) => [name, fill(part)]))
+  }
+  if (type === 'array') return Array.from({ length: Number(minItems ?? 0) }, (_, index) => fill(items, index))
+  if (type === 'number' || type === 'integer') return Number(maximum ?? 0)
+  if (type === 'boolean') return false
+  return pattern ? '#335544' : `${newSubject()} am Morgen`
+}
+
 export type ModelTask = 'topics' | 'plan' | 'post texts' | 'picture' | 'other'
 
 const textOf = ({ body }: ProviderRequest) => {
@@ -90,7 +121,16 @@ export function writeAnswer(request: ProviderRequest): object | null {
     }
     case 'post texts':
       return postTexts()
-    default:
-      return null
+    default: {
+      const current = /^Current slides \(.*\):\n(\[.*\])$/m.exec(text)?.[1]
+      if (current) {
+        const slides: JsonRecord[] = JSON.parse(current)
+        return { slides: slides.map((slide) => ({ ...slide, title: newSubject() })) }
+      }
+      const schema = /schema: (\{"type":"object".*?\})(?: Return a blueprint|\n|$)/.exec(text)?.[1]
+      if (schema) return recordOf(fillIn(JSON.parse(schema)))
+      const input = / Input: (\{.*\})$/m.exec(text)?.[1]
+      return input && text.includes('Task: slides with') ? newWords(JSON.parse(input)) : null
+    }
   }
 }
