@@ -122,7 +122,7 @@ export function writeAnswer(request: ProviderRequest): object | null {
     case 'post texts':
       return postTexts()
     default: {
-      const current = /^Current slides \(.*\):\n(\[.*\])$/m.exec(text)?.[1]
+      const current = /^(?:Current slides \(.*\)|Slides):\s(\[.*\])$/m.exec(text)?.[1]
       if (current) {
         const slides: JsonRecord[] = JSON.parse(current)
         return { slides: slides.map((slide) => ({ ...slide, title: newSubject() })) }
