@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { pictureOrder } from '../../src/models/creator/picture-scene.ts'
 import { imageBrief, imageIdea } from '../../src/models/drafts/source-snapshot.ts'
-import { mainWords } from '../../src/models/slide/slide-words.ts'
+import { wordsToShow } from '../../src/models/slide/slide-words.ts'
 import { remixImagePrompt, sourceRecreationPrompt, styledInsertPrompt } from './image-prompts.ts'
 
 test.each([
@@ -19,8 +19,13 @@ test('a picture in a chosen style shows what its slide says by now, also in adde
     /Cinematic still life.*Visual subject: Rad flicken Context: Im Hof Background/,
   )
   const layers = [{ type: 'text', text: 'Tomaten ziehen' }]
-  expect(mainWords({ title: '', body: '', layers })).toEqual({ title: '', body: 'Tomaten ziehen' })
-  expect(mainWords({ title: 'Balkon', body: '', layers })).toEqual({ title: 'Balkon', body: '' })
+  const [cover, aside, empty] = [{ title: 'Balkon', layers }, { title: '', layers }, { layers: [] }]
+  const shown = [cover, aside, empty].map((slide) => wordsToShow(slide, [cover, aside, empty]))
+  expect(shown).toEqual([
+    { title: 'Balkon', body: '' },
+    { title: '', body: 'Tomaten ziehen' },
+    { title: 'Balkon', body: '' },
+  ])
 })
 
 test('a reworded slide is told to its picture, unless that shows what the photo of a template does', () => {

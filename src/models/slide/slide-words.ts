@@ -19,6 +19,10 @@ export function mainWords(slide: WrittenSlide): { title: string; body: string } 
   return { title, body: title || body ? body : addedTexts(slide).join('\n') }
 }
 
+/** What a picture shows. A new slide that says nothing yet gets one of what the slideshow is about. */
+export const wordsToShow = (slide: WrittenSlide, slides: readonly WrittenSlide[]): object | undefined =>
+  [slide, ...slides].map(mainWords).find(({ title, body }) => title || body)
+
 /** What an AI reads of a slide. Some write with added texts alone. */
 export const slideWords = (slide: WrittenSlide): { title: string; body: string } => ({
   title: plainText(slide.title),

@@ -10,7 +10,7 @@ import { Pills } from '../../../kit/Pills.tsx'
 import { TextArea } from '../../../kit/TextField.tsx'
 import { hasPendingImages } from '../../../models/drafts/pending-images.ts'
 import { imageBrief, imageIdea } from '../../../models/drafts/source-snapshot.ts'
-import { mainWords } from '../../../models/slide/slide-words.ts'
+import { wordsToShow } from '../../../models/slide/slide-words.ts'
 import { useEditor } from '../editor-state.ts'
 import { useLastingState } from '../lasting-state.ts'
 import { orderedPictures, pictureProblems, tellWithoutPicture } from '../slide-pictures.ts'
@@ -45,7 +45,7 @@ export function NewImage(): JSX.Element {
     }
   }, [slideKey])
   const place = [props.slideIndex, props.brand.brand ?? ''] as const
-  const idea = imageIdea({ ...slide, ...mainWords(slide) }, ...place, style)
+  const idea = imageIdea({ ...slide, ...wordsToShow(slide, props.slides) }, ...place, style)
   /** An emptied field stays empty for whoever begins an idea of their own. */
   const [isWriting, setWriting] = useState(false)
 
