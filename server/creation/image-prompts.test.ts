@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { pictureOrder } from '../../src/models/creator/picture-scene.ts'
-import { imageIdea } from '../../src/models/drafts/source-snapshot.ts'
+import { imageBrief, imageIdea } from '../../src/models/drafts/source-snapshot.ts'
+import { wordsToShow } from '../../src/models/slide/slide-words.ts'
 import { remixImagePrompt, sourceRecreationPrompt, styledInsertPrompt } from './image-prompts.ts'
 
 test.each([
@@ -10,6 +11,21 @@ test.each([
   const idea = imageIdea({ title: 'Abends', imagePrompt }, 0, 'Nook')
   expect(idea).toMatch(/Visual subject: Abends.*A grey cat.*Only blue tones/)
   expect(idea).not.toContain('reference image')
+})
+
+test('a picture in a chosen style shows what its slide says by now, also in added texts alone', () => {
+  const imagePrompt = imageBrief({}, 0, 'Nook', 'Cinematic still life')
+  expect(imageIdea({ title: 'Rad flicken', body: 'Im Hof', imagePrompt }, 0, 'Nook')).toMatch(
+    /Cinematic still life.*Visual subject: Rad flicken Context: Im Hof Background/,
+  )
+  const layers = [{ type: 'text', text: 'Tomaten ziehen' }]
+  const [cover, aside, empty] = [{ title: 'Balkon', layers }, { title: '', layers }, { layers: [] }]
+  const shown = [cover, aside, empty].map((slide) => wordsToShow(slide, [cover, aside, empty]))
+  expect(shown).toEqual([
+    { title: 'Balkon', body: '' },
+    { title: '', body: 'Tomaten ziehen' },
+    { title: 'Balkon', body: '' },
+  ])
 })
 
 test('a reworded slide is told to its picture, unless that shows what the photo of a template does', () => {

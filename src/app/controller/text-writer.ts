@@ -274,7 +274,7 @@ function textRequest(draft: OpenDraft, ai: boolean, slideCount: number): JsonRec
     ...(slides.length > 0 && {
       // By which a page that is loaded anew knows where they belong.
       draftId: editor.draftId,
-      currentSlides: slides.map(wordsToRewrite),
+      currentSlides: wordsToRewrite(slides),
     }),
     ...(isMapped && { sourceIndices }),
   }

@@ -2,6 +2,7 @@ import { clipText } from '../core/clip-text.ts'
 import type { JsonRecord } from '../core/json.ts'
 import { oneLine, textForm } from '../core/text.ts'
 import type { Slide } from '../slide/slide-types.ts'
+import { addedTexts } from '../slide/slide-words.ts'
 import { SLIDE_TEXT_LENGTH } from '../slide/stored-slide.ts'
 import { plainText } from '../slide/text-spans.ts'
 
@@ -11,12 +12,15 @@ export function clipLine(value: unknown, length: number): string {
 }
 
 /** A slide as the assistant reads it. */
-export function describeSlide({ title, body, image, layers }: Slide, index: number): JsonRecord {
+export function describeSlide(slide: Slide, index: number): JsonRecord {
+  const { title, body, image, layers } = slide
+  const added = addedTexts(slide).map((text) => clipLine(text, 240))
   return {
     slide: index + 1,
     title: clipLine(plainText(title), 240),
     // All of it: what is written anew from here takes its place.
     body: clipLine(plainText(body), SLIDE_TEXT_LENGTH.body),
+    ...(added.length > 0 && { added }),
     image: image ? 'photo' : 'none',
     logo: layers.some(
       (layer) => layer.type === 'image' && 'purpose' in layer && layer.purpose === 'brand-logo',

@@ -1,5 +1,5 @@
 import { oneLine } from '../core/text.ts'
-import { plainText } from '../slide/text-spans.ts'
+import { mainWords } from '../slide/slide-words.ts'
 
 /** How ideas begin that come from what a slide says, and not from the photo of a template. */
 export const OWN_SUBJECT = 'Original portrait 9:16 background'
@@ -9,11 +9,8 @@ export interface SlideWords {
   body: string
 }
 
-const shownWords = ({ title, body }: SlideWords) =>
-  [title, body]
-    .map((text) => oneLine(plainText(text)))
-    .filter(Boolean)
-    .join(' – ')
+const shownWords = (slide: SlideWords) =>
+  Object.values(mainWords(slide)).map(oneLine).filter(Boolean).join(' – ')
 
 interface PlannedPicture extends SlideWords {
   imagePrompt?: string

@@ -141,6 +141,9 @@ export function generatedMediaDisclosure(records: readonly JsonRecord[] = []): M
 
 const defaultImageStyle = 'Editorial photo'
 
+const subjectOf = ({ title, body }: JsonRecord) =>
+  `Visual subject: ${textForm(title)} Context: ${textForm(body)}`
+
 /** The English description of one new slide background. */
 export function imageBrief(
   slide: JsonRecord,
@@ -173,8 +176,7 @@ export function imageBrief(
   return [
     `Create one original portrait 9:16 ${rendering} background for slide ${index + 1} of a carousel for ${brand}.`,
     "Preserve the source's subject or devotional scene role and the abstract camera relationship; make only an original rendering and pose variation, without forcing a different setting.",
-    `Visual subject: ${textForm(slide.title)}`,
-    `Context: ${textForm(slide.body)}`,
+    subjectOf(slide),
     palette.length > 0 && `Use only this observed palette: ${palette.join(', ')}.`,
     avoid.length > 0 && `Avoid: ${avoid.join('; ')}.`,
     structure.length > 0 && `Use this abstract visual structure: ${structure.join('; ')}.`,
@@ -200,7 +202,8 @@ export function imageIdea(slide: JsonRecord, index: number, brand: string, style
     const [wishes] = WISHES.exec(idea) ?? []
     return imageBrief(slide, index, brand) + (wishes ? ` Above all: ${wishes}` : '')
   }
-  return idea || imageBrief(slide, index, brand, style)
+  // A chosen style is kept without a subject, which is what the slide says by now.
+  return idea.replace(subjectOf({}), () => subjectOf(slide)) || imageBrief(slide, index, brand, style)
 }
 
 function numberOrNull(value: unknown): number | null {

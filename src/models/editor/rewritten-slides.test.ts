@@ -28,7 +28,7 @@ describe('new texts', () => {
       title: 'Alt',
       layers: [own, layer('starter-myths-2-1', 'Mythos'), layer('starter-myths-2-2', 'Er braucht Saft.')],
     })
-    const sent = { ...slide, ...wordsToRewrite(slide) }
+    const sent = { ...slide, ...wordsToRewrite([slide])[0]! }
     expect(sent.texts).toEqual(['Mythos', 'Er braucht Saft.'])
     const textsAfter = (now: Slide, texts: unknown) => {
       const [merged] = mergeRewrittenSlides([sent], [now], [{ title: 'Neu', body: '', texts }])
@@ -43,6 +43,18 @@ describe('new texts', () => {
     for (const other of [undefined, ['Mythos'], [1, 2]]) {
       expect(textsAfter(slide, other)).toEqual(['@fina', 'Mythos', 'Er braucht Saft.'])
     }
+  })
+
+  test('replace added texts where a slide says nothing else, but not the name that stands on each', () => {
+    const layer = (text: string) => ({ id: `text-${text}`, type: 'text', text }) as TextLayer
+    const slides = ['Tomaten ziehen', 'Morgens gießen'].map((text) =>
+      aSlide({ layers: [layer('@fina'), layer(text)] }),
+    )
+    const words = wordsToRewrite([...slides, aSlide({ title: 'Ende', layers: [layer('Bis bald')] })])
+    expect(words.map(({ texts }) => texts)).toEqual([['Tomaten ziehen'], ['Morgens gießen'], undefined])
+    const sent = [{ ...slides[0]!, ...words[0]! }]
+    const [merged] = mergeRewrittenSlides(sent, [slides[0]!], [{ title: 'X', body: 'Y', texts: ['Neu'] }])
+    expect(merged).toMatchObject({ title: '', body: '', layers: [{ text: '@fina' }, { text: 'Neu' }] })
   })
 
   test('keep the scene that was planned for the picture: most say the same in other words', () => {

@@ -12,16 +12,28 @@ export interface GeneratedSlide {
 const isTemplateText = (layer: SlideLayer): layer is TextLayer =>
   layer.type === 'text' && /^starter-.+-\d+-\d+$/.test(layer.id) && layer.text.trim() !== ''
 
-/** What an AI writes anew on a slide: its own two texts, and those that came with its template. */
-export function wordsToRewrite({ title, body, layers }: Slide): CurrentSlideText {
-  const texts = layers.filter(isTemplateText).map(({ text }) => text)
-  return { title, body, ...(texts.length > 0 && { texts }) }
+/** Where they have left title and body empty, what they have put there instead is what it says. */
+const speaksThroughLayers = ({ title, body }: CurrentSlideText) => !`${title}${body}`.trim()
+
+/** What an AI writes anew on each slide: its own two texts, and those that came with its template. */
+export function wordsToRewrite(slides: readonly Slide[]): CurrentSlideText[] {
+  const written = slides.map(({ layers }) =>
+    layers.flatMap((layer) => (layer.type === 'text' && layer.text.trim() ? [layer.text] : [])),
+  )
+  // A name stands on several slides.
+  const standsOnce = (text: string) => written.filter((texts) => texts.includes(text)).length === 1
+  return slides.map(({ title, body, layers }, index) => {
+    const texts = speaksThroughLayers({ title, body })
+      ? written[index]!.filter(standsOnce)
+      : layers.filter(isTemplateText).map(({ text }) => text)
+    return { title, body, ...(texts.length > 0 && { texts }) }
+  })
 }
 
 function rewriteLayers(layers: SlideLayer[], sent: readonly string[], written: unknown): SlideLayer[] {
   if (sent.length === 0 || !isTextList(written) || written.length !== sent.length) return layers
   return layers.map((layer) => {
-    const text = isTemplateText(layer) && written[sent.indexOf(layer.text)]?.trim()
+    const text = layer.type === 'text' && written[sent.indexOf(layer.text)]?.trim()
     return text ? { ...layer, text } : layer
   })
 }
@@ -53,10 +65,13 @@ export function mergeRewrittenSlides(
   if (now.length !== before.length) return now
   return now.map((slide, index) => {
     const [sent, { texts, ...written }] = [before[index]!, generated[index]!]
+    const layers = rewriteLayers(slide.layers, sent.texts ?? [], texts)
+    // Others would cover what stands there.
+    if (layers !== slide.layers && speaksThroughLayers(sent)) return { ...slide, layers }
     return {
       ...written,
       ...slide,
-      layers: rewriteLayers(slide.layers, sent.texts ?? [], texts),
+      layers,
       title: slide.title === sent.title ? written.title : slide.title,
       body: slide.body === sent.body ? written.body : slide.body,
     }

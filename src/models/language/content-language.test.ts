@@ -130,4 +130,6 @@ test.each([
   ['en', 'Fem ture på to timer, og det er ikke langt for dig og din hund', 'da'],
 ] as const)('slides asked for in "%s" that say "%s" are in "%s"', (asked, title, written) => {
   expect(writtenLanguage([{ title }], asked)).toBe(written)
+  const layers = [{ type: 'text', text: title }]
+  expect(writtenLanguage([{ title: '', body: '', layers }], asked)).toBe(written)
 })

@@ -1,5 +1,6 @@
 import { HASHTAG } from '../core/hashtags.ts'
 import { listOf, recordOf } from '../core/json.ts'
+import { mainWords } from '../slide/slide-words.ts'
 import {
   type ContentLanguage,
   contentLanguageFromName,
@@ -115,10 +116,10 @@ export function contentLanguageCheck(value: unknown, target: unknown): ContentLa
  * be in either, slides that still speak the first one teach the other, as a language school's do.
  */
 export function writtenLanguage(
-  slides: readonly { title?: unknown; body?: unknown }[],
+  slides: readonly { title?: unknown; body?: unknown; layers?: unknown }[],
   asked: ContentLanguage,
 ): ContentLanguage {
-  const texts = slides.flatMap(({ title, body }) => [title, body])
+  const texts = slides.flatMap((slide) => Object.values(mainWords(slide)))
   const { ok, detected } = contentLanguageCheck(texts, asked)
   if (ok || !detected) return asked
   const words = new Map(stopwords)

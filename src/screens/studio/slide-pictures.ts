@@ -9,6 +9,7 @@ import { hasPendingImages } from '../../models/drafts/pending-images.ts'
 import { createSlideKeys, type SlideKeys } from '../../models/editor/slide-keys.ts'
 import type { EditorContext } from '../../models/editor/slide-operations.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
+import { mainWords } from '../../models/slide/slide-words.ts'
 import { showFailure } from './ai-actions.ts'
 import { showPhoto } from './deck-operations.ts'
 import { createLastingState } from './lasting-state.ts'
@@ -95,10 +96,9 @@ export async function orderPicture(
     pictureProblems.set(slideKeys, key, null)
   }
   try {
-    const { title, body } = asked
     const image = await makePicture(prompt, {
       takesUp,
-      place: { draftId, slide: place, says: { title, body } },
+      place: { draftId, slide: place, says: mainWords(asked) },
     })
     let index = -1
     const answered = await deck.answerSlide(asked, (current, at) => {

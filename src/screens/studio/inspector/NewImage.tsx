@@ -10,6 +10,7 @@ import { Pills } from '../../../kit/Pills.tsx'
 import { TextArea } from '../../../kit/TextField.tsx'
 import { hasPendingImages } from '../../../models/drafts/pending-images.ts'
 import { imageBrief, imageIdea } from '../../../models/drafts/source-snapshot.ts'
+import { wordsToShow } from '../../../models/slide/slide-words.ts'
 import { useEditor } from '../editor-state.ts'
 import { useLastingState } from '../lasting-state.ts'
 import { orderedPictures, pictureProblems, tellWithoutPicture } from '../slide-pictures.ts'
@@ -43,15 +44,16 @@ export function NewImage(): JSX.Element {
       shownKey.current = null
     }
   }, [slideKey])
-  const place = [{ ...slide }, props.slideIndex, props.brand.brand ?? ''] as const
-  const idea = imageIdea(...place, style)
+  const place = [props.slideIndex, props.brand.brand ?? ''] as const
+  const idea = imageIdea({ ...slide, ...wordsToShow(slide, props.slides) }, ...place, style)
   /** An emptied field stays empty for whoever begins an idea of their own. */
   const [isWriting, setWriting] = useState(false)
 
   const choose = (choice: ImageStyleChoice) => {
     setStyle(choice)
     commands.seal()
-    commands.updateSlide({ imagePrompt: imageBrief(...place, choice) })
+    // Without its words, which may be others once the picture is ordered.
+    commands.updateSlide({ imagePrompt: imageBrief({ ...slide, title: '', body: '' }, ...place, choice) })
   }
   const make = async () => {
     try {
