@@ -158,6 +158,7 @@ export function createDeckComposer(options: DeckComposerOptions): ComposeDeck {
         format: textFormat,
         language,
         slideCount,
+        titleOnly: look.titleOnly,
         brand: clipText(workspace.brand, 100),
         benefit: clipText(workspace.benefit, 1000),
         creatorOptions: normalizeCreatorOptions(request.creatorOptions),

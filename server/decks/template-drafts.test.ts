@@ -133,6 +133,14 @@ test('after weeks of posts with long titles, an AI can still be asked for the ne
   expect(prompt()).not.toContain('Folge Teehaus')
 })
 
+test('for a template of titles alone, an AI is asked for no other texts, which would be left out', async () => {
+  const { from, generate } = setUp([{}, { bodyVisible: false }, { bodyVisible: false }])
+  await from({})
+  const prompt = creatorPlanTask.describe(generate.mock.lastCall![0])
+  expect(prompt).toContain('body must be an empty string')
+  expect(prompt).not.toContain('body max')
+})
+
 test('a format of a slideshow brings its photos, and room for more words than it had', async () => {
   const narrow: SlideDesign = {
     titleX: 0.4,

@@ -84,6 +84,7 @@ const quoted = (value: unknown, limit: number) => JSON.stringify(shortText(value
 /** Topic and benefit have room for what a storyboard adds to the longest ones. */
 function creatorPlanPrompt(input: AiRequest): string {
   const { topic, brand, benefit, slideCount, hookStyle, automationRules, creatorOptions } = input
+  const titleOnly = input.titleOnly === true
   const format = input.format ?? DEFAULT_CREATOR_FORMAT
   if (!creatorFormatValues.includes(textForm(format))) throw new AppError('Ungültiges Creator-Format.')
   const language = normalizeContentLanguage(input.language) ?? 'de'
@@ -99,7 +100,7 @@ function creatorPlanPrompt(input: AiRequest): string {
     hookDirection,
     'Internally draft three possible hooks, then choose and refine the strongest truthful one in this same response.',
     `Choose a specific cover that creates curiosity, recognition or clear usefulness in at most ${GENERATED_TEXT_BUDGET.prompt.hookWords} readable words.`,
-    textBudgetInstruction(),
+    textBudgetInstruction({ titleOnly }),
     'Advance the subject early. Later slides add a concrete beat, example, distinction, scene or thought. Let the chosen direction set the rhythm; a reflective or narrative deck need not become a how-to. End naturally; no mandatory takeaway or CTA. One idea must be understandable without audio.',
     'No bait, invented facts, fake urgency, virality claims, metrics, testimonials, fear, pressure or unsupported product claims.',
     'Return visualDirection as an object with exactly three non-empty string keys: palette, light, composition. These describe compatible colors, lighting and composition. Per-slide scenes, subjects, light and distance may vary meaningfully while the whole still feels related.',

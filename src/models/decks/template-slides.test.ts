@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { SlideDesign } from '../slide/slide-types.ts'
+import { isTextRoleVisible } from '../slide/text-frames.ts'
 import { formatFromSlides } from './slide-format.ts'
 import { lookOfFormat, lookOfSlides, templateSlides } from './template-slides.ts'
 
@@ -119,4 +120,14 @@ test('a template that was saved with its closing slide cuts the text of no tip',
   expect(bodies(saved(true), 'Visit us')).toBe('xxxxx-')
   // Here the last text is the call to action.
   expect(bodies(saved(true))).toBe('xxxx-')
+})
+
+test('a tip keeps its explanation where the slide of an own template had a title alone', () => {
+  const text = { title: 'Lemongrass', body: 'Calms the stomach.' }
+  const designs: SlideDesign[] = [hidden, {}, hidden, {}]
+  const slides = designs.map((design) => ({ ...text, image: '/media/a.jpg', design }))
+  const format = formatFromSlides(slides, { source: { kind: 'draft', id: 'd' } })
+  const look = lookOfFormat({ ...format, id: 'sf-1', workspaceId: 'main', createdAt: '', updatedAt: '' })
+  const made = templateSlides({ look, texts: Array(4).fill(text), photos: ['/media/a.jpg'], language: 'en' })
+  expect(made.map((slide) => isTextRoleVisible(slide, 'body'))).toEqual([false, true, true, true])
 })

@@ -156,8 +156,10 @@ export function templateSlides({ look, texts, photos, language, closing }: NewDe
     { language, titleOnly, limits: (_, index) => (index === 0 ? limits.hook : limits.body) },
   )
   const contents = looksOfContents(look, short.at(-1)?.body, closing)
+  const lastTip = short.length - (look.ending && !closing ? 2 : 1)
   const slides = short.map(({ body }, index): Slide => {
-    const { design, image } = withNextPhoto(lookOf(contents, index, short.length))
+    const { design: seen, image } = withNextPhoto(lookOf(contents, index, short.length))
+    const design = body && index > 0 && index <= lastTip ? withBody(seen) : seen
     return {
       // A title that is longer than asked for is set smaller: cut, it would say something else.
       title: clipTextSpans(lineOf(texts[index]?.title), 150, 150),
@@ -204,6 +206,10 @@ function looksOfContents(
   const isCut = lastBody && hidesBody(slides.at(-1)?.design) && !hidesBody(slides[1]?.design)
   return isCut && !isAskedFor ? slides.slice(0, -1) : slides
 }
+
+/** Where a template's slide had a title alone, a tip would lose its explanation. */
+const withBody = (design: SlideDesign | null): SlideDesign | null =>
+  hidesBody(design) ? { bodyFontSize: SMALLEST_NEW_TEXT, ...design, bodyVisible: true } : design
 
 /** The first and the last look stay at the ends; those between them take turns. */
 function lookOf(look: readonly LookSlide[], index: number, count: number): LookSlide {
