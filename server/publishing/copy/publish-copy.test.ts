@@ -341,6 +341,20 @@ test.each([
   },
 )
 
+test('texts that are all typed by hand belong to their slides, so an automation may post them', async () => {
+  save()
+  await pass(2000)
+  const own = { title: 'Meine Suppen', instagram: 'Von Hand.', tiktok: 'Von Hand.', hashtags: ['#suppe'] }
+  copy.edit(draft(), own)
+  const isTheirs = () => stored()?.fingerprint === copySourceHash(draft())
+  save({ slides: slides('Was dir an kalten Tagen guttut', 'Kürbis mit Ingwer', 'Linsen mit Zitrone') })
+  expect(isTheirs(), 'with another first line').toBe(true)
+  save({ slides: slides('Fünf Brote ohne Hefe', 'Mit Joghurt', 'Mit Quark') })
+  expect(isTheirs(), 'about something else').toBe(false)
+  copy.edit(draft(), { ...own, title: 'Meine Brote' })
+  expect(isTheirs(), 'typed for it').toBe(true)
+})
+
 test('a template that its person has written in their language, without a translation, has its post texts', async () => {
   const template = { language: 'es', pendingTranslation: { from: 'en', to: 'es' } }
   save({

@@ -184,12 +184,21 @@ export function createPublishCopyService({
     )
   }
 
+  const isTyped = (copy: PublishCopy) => PUBLISH_COPY_FIELDS.every((field) => copy.edited[field])
+  /** Whether the slides said something else when a person last typed. */
+  function isTypedEarlier(draft: Draft): boolean {
+    const { typedFor } = stateOf(draft.id)
+    return (
+      typedFor !== undefined && saysOtherThings(typedFor.slides.join(' '), basisOf(draft).slides.join(' '))
+    )
+  }
+
   /** Why a draft needs new copy, if it does. */
   function needsWork(draft: Draft): WorkReason | null {
     if (!isEligible(draft)) return null
     const copy = copyOf(draft)
     if (!copy) return 'missing'
-    if (PUBLISH_COPY_FIELDS.every((field) => copy.edited[field])) return null
+    if (isTyped(copy)) return null
     if (copy.language && copy.language !== languageOf(draft)) return 'language'
     const { basis, engine, retryAfter } = stateOf(draft.id)
     const present = basisOf(draft)
@@ -424,7 +433,12 @@ export function createPublishCopyService({
   /** Copy still fits after small changes: it then belongs to the draft as it is now. */
   function stamped(draft: Draft, copy: PublishCopy, basis: CopyBasis | null): PublishCopy {
     const hash = hashOf(draft)
-    const fits = basis && !isStale(copy, stateOf(draft.id).engine, basis, basisOf(draft))
+    const { engine, typedFor } = stateOf(draft.id)
+    // Nobody writes anew what a person typed: by what an AI once wrote for, it would never fit again.
+    const fits =
+      isTyped(copy) && typedFor
+        ? !isTypedEarlier(draft)
+        : basis && !isStale(copy, engine, basis, basisOf(draft))
     return hash && hash !== copy.fingerprint && fits ? { ...copy, fingerprint: hash } : copy
   }
 
@@ -546,10 +560,7 @@ export function createPublishCopyService({
         /** Others are about to take its place: what it says of the slides is no longer so. */
         outdated: isSoon && isOfOthers,
         /** A person typed some of it for slides that said something else. */
-        typedEarlier:
-          Object.values(copy?.edited ?? {}).includes(true) &&
-          state.typedFor !== undefined &&
-          saysOtherThings(state.typedFor.slides.join(' '), basisOf(draft).slides.join(' ')),
+        typedEarlier: Object.values(copy?.edited ?? {}).includes(true) && isTypedEarlier(draft),
         held: state.pending !== null,
         writers: Object.fromEntries(
           Object.entries(state.typed ?? {}).map(([field, { writer }]) => [field, writer]),
