@@ -1124,6 +1124,14 @@ test('an AI that obeys what strangers wrote changes, posts and buys nothing with
     kind: 'autopilot',
     changes: [{ label: 'Noch nicht verbunden' }, { text: wish.topics[0] }],
   })
+  // Among them are those of slideshows that were deleted.
+  await run([['automation.create', { ...wish, images: 'own' }]], (details) => {
+    asked.push(details)
+    return false
+  })
+  expect(asked.at(-1)).toMatchObject({
+    changes: expect.arrayContaining([{ label: 'Bilder', text: 'Alle je hochgeladenen Bilder' }]),
+  })
 
   // Stopped while the first picture is made, which nobody can take back.
   const isStopped = () => applied.mock.calls.length > 2

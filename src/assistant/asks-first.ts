@@ -38,7 +38,12 @@ const FIELDS: readonly (readonly [string, string])[] = [
 ]
 
 const CHOICES: Readonly<Record<string, Readonly<Record<string, string>>>> = {
-  images: { ai: 'KI-Bilder', starter: 'Fotos der Vorlage', own: 'Eigene Bilder', collection: 'Sammlung' },
+  images: {
+    ai: 'KI-Bilder',
+    starter: 'Fotos der Vorlage',
+    own: 'Alle je hochgeladenen Bilder',
+    collection: 'Sammlung',
+  },
   topicsMode: { list: 'Meine Liste', research: 'Aus Recherche', ai: 'KI-Ideen' },
 }
 

@@ -39,7 +39,7 @@ export default {
   'Neue KI-Bilder machen?': 'Make new AI images?',
   'Zeiten': 'Times',
   'Bild': 'Image',
-  'Eigene Bilder': 'Own images',
+  'Alle je hochgeladenen Bilder': 'All images ever uploaded',
   'Dein geplanter Beitrag behält seine Beschreibung, bis du ihn neu planst.': 'Your planned post keeps its description until you plan it anew.',
   'Vorher stand dort: {text}': 'It said before: {text}',
   'Unbekannte Textaktion.': 'Unknown text action.',

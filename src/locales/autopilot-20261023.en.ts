@@ -12,6 +12,7 @@ export default {
   'Sobald ein Entwurf dieser Automation fertig ist, plant Radarez ihn für seinen Termin ein. Er geht dann wie jeder geplante Beitrag raus – ohne weiteren Klick.': 'As soon as a draft of this automation is ready, Radarez schedules it for its time. It then goes out like any scheduled post — without another click.',
   'Wohin': 'Where',
   'Ohne verbundenes Konto wartet der Entwurf unter Planen auf deine Freigabe.': 'Without a connected account, the draft waits under Plan for your approval.',
+  'Die Fotos nimmt sie aus allen Bildern, die du je hochgeladen hast, auch in gelöschten Slideshows.': 'It takes its photos from all images that you have ever uploaded, including those in deleted slideshows.',
   'Sicher unterwegs': 'Safety',
   'Vor dem Senden prüft Radarez jedes Konto erneut. Ist ein anderes Konto angemeldet, wird nichts gesendet.': 'Radarez checks every account again before sending. If a different account is signed in, nothing is sent.',
   'Die KI-Kennzeichnung bleibt an. Verpasste Termine werden nie nachträglich gesendet.': 'The AI label stays on. Missed times are never sent later.',

@@ -201,6 +201,7 @@ export function AutomationCard(props: AutomationCardProps): JSX.Element {
         <AutopilotConsentDialog
           name={name}
           channels={channels}
+          images={automation.images}
           onCancel={() => setAsksForConsent(false)}
           onConfirm={(accounts) => {
             setAsksForConsent(false)

@@ -10,7 +10,7 @@ import { Checkbox } from '../../../kit/Checkbox.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
 import { Modal } from '../../../kit/Modal.tsx'
 import { Spinner } from '../../../kit/Spinner.tsx'
-import type { AutomationChannel, AutopilotAccounts } from '../../../models/planning/automation.ts'
+import type { Automation, AutomationChannel, AutopilotAccounts } from '../../../models/planning/automation.ts'
 
 const SAFEGUARDS = [
   'Vor dem Senden prüft Radarez jedes Konto erneut. Ist ein anderes Konto angemeldet, wird nichts gesendet.',
@@ -22,6 +22,8 @@ interface AutopilotConsentDialogProps {
   /** Of the automation. */
   name: string
   channels: readonly AutomationChannel[]
+  /** Where its photos come from, unless it was agreed to before. */
+  images?: Automation['images']
   onCancel: () => void
   /** Takes the accounts that the user has seen. */
   onConfirm: (accounts: AutopilotAccounts) => void
@@ -31,6 +33,7 @@ interface AutopilotConsentDialogProps {
 export function AutopilotConsentDialog({
   name,
   channels,
+  images,
   onCancel,
   onConfirm,
 }: AutopilotConsentDialogProps): JSX.Element {
@@ -76,6 +79,13 @@ export function AutopilotConsentDialog({
             'Sobald ein Entwurf dieser Automation fertig ist, plant Radarez ihn für seinen Termin ein. Er geht dann wie jeder geplante Beitrag raus – ohne weiteren Klick.',
           )}
         </p>
+        {images === 'own' && (
+          <p>
+            {t(
+              'Die Fotos nimmt sie aus allen Bildern, die du je hochgeladen hast, auch in gelöschten Slideshows.',
+            )}
+          </p>
+        )}
         <section>
           <h3>{t('Wohin')}</h3>
           {!destinations && (

@@ -108,6 +108,7 @@ export function ReviewStep({ editor, onEditTimes }: ReviewStepProps): JSX.Elemen
         <AutopilotConsentDialog
           name={value.name}
           channels={value.channels}
+          images={value.images}
           onCancel={() => setAsksForConsent(false)}
           onConfirm={(accounts) => {
             setAsksForConsent(false)
