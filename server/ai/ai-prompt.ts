@@ -23,6 +23,10 @@ export function aiPrompt(description: string, { images: _pictures, ...input }: A
   )
 }
 
+/** Who uses a slideshow again for another idea writes that one. A cover that stands in for it may name no subject. */
+export const REWRITE_TOPIC =
+  'Where topic names another subject than currentSlides and source, the new slides are about that one'
+
 /** What a template says beside title and body would go on about its own subject. */
 export const REWRITE_TEXTS =
   'Where a slide of currentSlides has texts, which stand on it between title and body, its new slide has texts, too: as many, in the same order, none longer than before. Keep labels that still fit'
@@ -34,7 +38,7 @@ export const rewritesTexts = ({ currentSlides }: AiRequest): boolean =>
 const slidesTask: DescribedAiTask = {
   // Where a slideshow shows titles alone, other texts would be written, and paid for, unseen.
   describe: (request) =>
-    `slides with a slides array; each slide must have string title and body${request.rewrite ? ', the body empty where currentSlides has a title alone' : ''}${rewritesTexts(request) ? `. ${REWRITE_TEXTS}` : ''}`,
+    `slides with a slides array; each slide must have string title and body${request.rewrite ? `, the body empty where currentSlides has a title alone. ${REWRITE_TOPIC}` : ''}${rewritesTexts(request) ? `. ${REWRITE_TEXTS}` : ''}`,
   validate(answer, request) {
     const { slideCount } = request
     // Many models say null where a slide has no text.

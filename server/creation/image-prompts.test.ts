@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { pictureOrder } from '../../src/models/creator/picture-scene.ts'
+import { pictureOrder, withPlannedWords } from '../../src/models/creator/picture-scene.ts'
 import { imageBrief, imageIdea } from '../../src/models/drafts/source-snapshot.ts'
 import { wordsToShow } from '../../src/models/slide/slide-words.ts'
 import { remixImagePrompt, sourceRecreationPrompt, styledInsertPrompt } from './image-prompts.ts'
@@ -34,4 +34,12 @@ test('a reworded slide is told to its picture, unless that shows what the photo 
   expect(order(remixImagePrompt({ subject: 'A loaf of bread' }))).toContain('Rad flicken')
   const recreated = sourceRecreationPrompt({})
   expect(order(recreated)).toBe(recreated)
+
+  const scene = remixImagePrompt({ subject: 'A loaf of bread' })
+  const { imagePrompt } = withPlannedWords({ title: 'Brot backen', body: '', imagePrompt: scene })
+  const orderOf = (title: string) => pictureOrder({ title, body: '', imagePrompt }, { title, body: '' })
+  expect([orderOf('Brot backen'), orderOf('Rad flicken')]).toEqual([
+    scene,
+    expect.stringContaining('Rad flicken'),
+  ])
 })

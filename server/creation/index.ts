@@ -139,7 +139,8 @@ export function createCreation(options: CreationOptions) {
         .list()
         .flatMap(({ preparation }) => preparation?.slides ?? [])
         .filter(({ imagePrompt }) => imagePrompt && oneLine(clipText(imagePrompt, 3000)) === idea)
-      const orders = planned.map((slide) => pictureOrder({ ...slide, imagePrompt: idea }, now))
+      const slides = planned.length > 0 ? planned : [now]
+      const orders = slides.map((slide) => pictureOrder({ ...slide, imagePrompt: idea }, now))
       return orders.includes(idea) ? idea : (orders[0] ?? idea)
     },
     startIdeaCreation: starts.forAutomation,

@@ -18,6 +18,7 @@ import {
 import { carouselLexiconMetadata } from '../../src/models/creator/editorial-lexicon.ts'
 import { offlineDeck } from '../../src/models/creator/offline-deck.ts'
 import { outlineOf } from '../../src/models/creator/offline-outline.ts'
+import { withPlannedWords } from '../../src/models/creator/picture-scene.ts'
 import { normalizeHookStyle } from '../../src/models/creator/series.ts'
 import {
   type GenerationSource,
@@ -144,7 +145,8 @@ export function createStudioGeneration({
     }
     if (!isFreeform) return linkedToSource(await generate(request, { signal }), request)
     const plan = await generate({ task: 'creator-plan', ...request }, { signal })
-    const slides = assignCollectionPhotos(prepareCreatorSlides(plan, request), takePhotos(slideCount))
+    const planned = prepareCreatorSlides(plan, request).map(withPlannedWords)
+    const slides = assignCollectionPhotos(planned, takePhotos(slideCount))
     return { ...plan, slides, carouselLexicon: carouselLexiconMetadata(request) }
   }
 }

@@ -254,8 +254,9 @@ test('slides that come out like the template are written again, once, and named 
       { key: '1:6', title: 'Nobody asked for this one', body: '' },
     ],
   })
-  const { variants, similarity } = await writeTexts('en')
+  const { variants, similarity } = await writeTexts('en', { highlight: 'Bread for beginners' })
   expect(questions('rewrite')).toHaveLength(1)
+  expect(questions('rewrite')[0]?.prompt).toContain('"Bread for beginners"')
   // The first copy stands on another slide than the one it was taken from.
   expect(questions('rewrite')[0]?.prompt).toContain(`"avoid":"${TEMPLATE_TEXTS[2]}"`)
   expect(variants[0]?.slides[1]).toMatchObject({

@@ -77,7 +77,7 @@ export type RewriteRequest = {
   task: 'remix-rewrite'
   purpose: 'distinct' | 'fresh'
   slides: RewriteItem[]
-} & Pick<RemixTextRequest, 'workspaceId' | 'language' | 'brand' | 'mode' | 'brief'>
+} & Pick<RemixTextRequest, 'workspaceId' | 'language' | 'brand' | 'mode' | 'highlight' | 'brief'>
 
 /** The texts as they were written; `slides` are those of the first variant. */
 export type WrittenTexts = { slides: RemixSlideText[]; variants: TextVariant[]; musicMood: string | null }
@@ -246,7 +246,7 @@ function rewriteTask(request: RewriteRequest): StructuredAiTask<{ slides: Rewrit
 }
 
 function rewritePrompt(
-  { brand, brief, language, mode, purpose, slides }: RewriteRequest,
+  { brand, brief, highlight, language, mode, purpose, slides }: RewriteRequest,
   schema: JsonRecord,
 ): string {
   const isFaithful = mode === 'faithful'
@@ -260,6 +260,8 @@ function rewritePrompt(
     purpose === 'fresh'
       ? `Task: the user wants a new version of ${which}. Write each one again in ${name} ${idea} in new wording. Keep its key, role and job and a similar length.`
       : `Task: ${which} are too close to the template wording or too short. Rewrite each one in ${name} so that it is clearly more distinct, with different words and sentence structure. Keep its key, role, job and meaning and a similar length.`,
+    // One slide alone doesn't tell it, and a new idea would leave it.
+    ...(highlight ? [`The user's topic for the whole carousel: ${JSON.stringify(highlight)}.`] : []),
     ...briefLines(brief),
     `Never reuse a sequence of ${isFaithful ? 'four' : 'three'} or more words from avoid. When minWords is set, use at least that many words.`,
     isFaithful

@@ -253,7 +253,7 @@ function askAgain(
   ask: GenerateSelected,
   signal: AbortSignalLike | undefined,
 ): Promise<JsonRecord> {
-  const { workspaceId, language, brand, brief, mode } = request
+  const { workspaceId, language, brand, brief, highlight, mode } = request
   const slides = reports.map((report) => rewriteItem(report, variants, request))
   const question: RewriteRequest = {
     task: 'remix-rewrite',
@@ -262,6 +262,7 @@ function askAgain(
     language,
     brand,
     brief,
+    highlight,
     mode,
     slides,
   }

@@ -27,7 +27,7 @@ const openEditor = (slideshow: string) =>
 
 /** Of the open slideshow's slides. */
 let keys: number[]
-let slides: { slide: number; title: string; body: string }[]
+let slides: { slide: number; title: string; body: string; added?: string[] }[]
 let brands: Record<string, string>
 let answers: Record<string, () => object>
 let sent: string[]
@@ -246,6 +246,12 @@ test('a rewrite of a long slideshow reaches its last slide, for its own brand, t
   const { changes } = applied.mock.lastCall![1] as { changes: typeof slides }
   expect(changes.map(({ slide }) => slide)).toEqual(slides.map(({ slide }) => slide))
   expect(payers).toEqual(['main', 'main'])
+})
+
+test('slides that speak through added texts alone are not written over by words about nothing', async () => {
+  slides = [{ slide: 1, title: '', body: '', added: ['Tomaten ziehen'] }]
+  await run([['editor.rewrite', { instruction: 'lustiger' }]], () => true)
+  expect([bodies, applied.mock.calls]).toEqual([[], []])
 })
 
 test('a long rewrite that fails on its way keeps what is written, and another try asks for the rest', async () => {

@@ -771,6 +771,9 @@ const slidesOnScreen = () => recordsOf(recordOf(appSurface().snapshot().draft).s
 const changedMeanwhile = () =>
   new AppError('Die Slides haben sich inzwischen geändert. Versuch es noch einmal.')
 
+const ADDED_TEXTS =
+  'Hinzugefügte Texte kann ich nicht umschreiben. Nimm dafür „Texte mit KI neu schreiben“ neben der Slide.'
+
 async function rewriteTexts(run: Run): Promise<ActionDone> {
   const editor = editorSurface()
   const slides = slidesOnScreen()
@@ -791,6 +794,9 @@ async function writeAnew(
   if (named.length > 0 && meant.length === 0) {
     throw new AppError(ui.t('Slide {n} gibt es nicht.', { n: named.join(', ') }))
   }
+  const wished = meant.length > 0 ? meant.map((slide) => slides[slide - 1]) : slides
+  // Others would be invented for them, paid for, and cover what stands there.
+  if (wished.every((slide) => slide?.added && !slide.title && !slide.body)) throw new AppError(ADDED_TEXTS)
   const keys = openSlideKeys()
   // Its slides' brand pays, whichever is opened meanwhile.
   const road = roadToBrand()

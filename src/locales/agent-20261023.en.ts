@@ -64,6 +64,7 @@ export default {
   // Editor actions
   'Slide {n} gibt es nicht.': 'There is no slide {n}.',
   'Keine Textänderung erkannt.': 'No text change recognized.',
+  'Hinzugefügte Texte kann ich nicht umschreiben. Nimm dafür „Texte mit KI neu schreiben“ neben der Slide.': "I can't rewrite added texts. Use “Rewrite text with AI” beside the slide.",
   'Die letzte Slide bleibt.': 'The last slide stays.',
   'Beschreib das Bild.': 'Describe the image.',
   'Erstelle ein neues Bild für Slide {n} …': 'Creating a new image for slide {n} …',

@@ -11,7 +11,7 @@ import { AppError, messageOf } from '../../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord } from '../../../src/models/core/json.ts'
 import { contentLanguageInstruction } from '../../../src/models/language/content-language.ts'
 import { writeFileAtomically } from '../../core/atomic-file.ts'
-import { REWRITE_TEXTS, rewritesTexts } from '../ai-prompt.ts'
+import { REWRITE_TEXTS, REWRITE_TOPIC, rewritesTexts } from '../ai-prompt.ts'
 import { strictSchema } from '../providers/strict-schema.ts'
 import { createRunSlots } from '../run-slots.ts'
 import {
@@ -264,7 +264,7 @@ function slidesTask(request: AiRequest): StructuredAiTask {
     value.body.length <= 500 &&
     (value.title.trim() !== '' || sourceBlueprint !== undefined)
   return {
-    prompt: `Write exactly ${count} original slides, each with a title of at most 150 and a body of at most 500 characters. Follow the meaning and the order of the source blueprint when the brief has one. The last slide concludes.${rewritesTexts(request) ? ` ${REWRITE_TEXTS}; other slides have an empty list.` : ''}`,
+    prompt: `Write exactly ${count} original slides, each with a title of at most 150 and a body of at most 500 characters. Follow the meaning and the order of the source blueprint when the brief has one. The last slide concludes.${request.rewrite ? ` ${REWRITE_TOPIC}.` : ''}${rewritesTexts(request) ? ` ${REWRITE_TEXTS}; other slides have an empty list.` : ''}`,
     schema: {
       type: 'object',
       properties: { slides: { type: 'array', minItems: count, maxItems: count, items: slide } },

@@ -16,7 +16,7 @@ import {
 } from '../navigation/pages.ts'
 import { createDraftSetters } from '../open-draft/draft-setters.ts'
 import { answerSlide, answerSlides } from '../open-draft/late-answer.ts'
-import { hasUnsavedEdits, savedTitle } from '../open-draft/open-draft.ts'
+import { askedTopic, hasUnsavedEdits, savedTitle } from '../open-draft/open-draft.ts'
 import { PageLoading } from '../pages/PageLoading.tsx'
 import { useAppState } from './app-store.ts'
 import type { AppController, StoryboardScreen } from './app-types.ts'
@@ -136,6 +136,7 @@ function OpenEditor({ app }: { app: AppController }) {
       {...draft}
       {...setters}
       savedTitle={savedTitle(draft)}
+      topic={draft.step === 'brief' ? askedTopic(draft) : draft.topic}
       // Slides keep the name that they were made under; what the brief asks for is for the brand as it is called now.
       brand={draft.step === 'brief' ? facts : { ...facts, brand: draft.brand || facts.brand }}
       cloud={cloud}

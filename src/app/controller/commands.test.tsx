@@ -1409,12 +1409,15 @@ test.each([
   { made: 'a version of a post', title: 'My version', idea: undefined },
   { made: 'one that an earlier version has saved', title: 'My version', idea: 'My version' },
   { made: 'a slideshow from a template', title: 'Three red flags', idea: undefined },
-])('$made is about what its cover says, and more of it as well', async ({ title, idea }) => {
+])('$made is about what its cover says, and so are new texts and more of it', async ({ title, idea }) => {
   const stored = storeDrafts({ ...aDraft('d1', ['Three red flags']), title, idea })
   service['drafts/d1'] = () => stored.d1
   app.commands.loadDraft(stored.d1 as unknown as Draft)
   expect([app.get().draft.topic, app.commands.hasUnsavedEdits()]).toEqual(['Three red flags', false])
   type('Candles that tunnel')
+  service['studio/generate'] = () => ({ slides: [{ title: 'Candles that tunnel', body: '' }] })
+  await app.commands.generate()
+  expect(bodiesOf('studio/generate')).toMatchObject([{ topic: 'Candles that tunnel' }])
   await app.commands.saveDraft()
   const post = { draftId: 'd1', title: 'Candles that tunnel', look: null, hookKind: null, format: null }
   await app.commands.makeMore(post)

@@ -23,7 +23,14 @@ import { publicBenefit } from '../../models/workspace/brand-benefit.ts'
 import { isPlaceholderBrandName } from '../../models/workspace/workspaces.ts'
 import { measureContext } from '../../render/page-fonts.ts'
 import { answerSlides, isInFront } from '../open-draft/late-answer.ts'
-import { briefFields, changeDraft, draftPayload, isAwaited, isSameBrief } from '../open-draft/open-draft.ts'
+import {
+  askedTopic,
+  briefFields,
+  changeDraft,
+  draftPayload,
+  isAwaited,
+  isSameBrief,
+} from '../open-draft/open-draft.ts'
 import { emptyDraft } from './app-store.ts'
 import type { AppController, AppState, OpenDraft } from './app-types.ts'
 import { draftBrand } from './brand-facts.ts'
@@ -260,11 +267,11 @@ function languageToWrite({ slides, source }: OpenDraft, own: string): string {
 }
 
 function textRequest(draft: OpenDraft, ai: boolean, slideCount: number): JsonRecord {
-  const { editor, topic, format, creatorOptions, slides, source, hookStyle } = draft
+  const { editor, format, creatorOptions, slides, source, hookStyle } = draft
   const sourceIndices = source ? slides.map((slide) => slideMapping({ ...slide }).sourceIndex) : []
   const isMapped = sourceIndices.length > 0 && sourceIndices.every((index) => index !== undefined)
   return {
-    topic,
+    topic: askedTopic(draft),
     format,
     creatorOptions,
     ai,

@@ -1,6 +1,7 @@
 import { oneLine } from '../../models/core/text.ts'
 import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
 import { SAVED_TITLE_LENGTH, topicTitle } from '../../models/creator/topic-title.ts'
+import { draftTopic } from '../../models/drafts/draft-presentation.ts'
 import { draftSignature } from '../../models/drafts/draft-signature.ts'
 import type { EditorSnapshot } from '../../models/editor/editor-history.ts'
 import type { EditorContext } from '../../models/editor/slide-operations.ts'
@@ -31,6 +32,12 @@ export function savedTitle({
     return cover && cover !== before ? cover : stored.title
   }
   return draftTitle || topicTitle(topic, SAVED_TITLE_LENGTH)
+}
+
+/** What new texts are about. Where nobody wrote an idea, the slideshow's name stands in, as it is by now. */
+export function askedTopic(draft: OpenDraft): string {
+  const { topic, standInTopic, slides } = draft
+  return topic && topic === standInTopic ? plainText(draftTopic({ title: savedTitle(draft), slides })) : topic
 }
 
 /** The open draft as it is sent to be saved. */

@@ -17,13 +17,24 @@ interface PlannedPicture extends SlideWords {
   sceneWords?: SlideWords
 }
 
+const PLANNED_FOR = / Planned for: “(.*)”$/s
+
+/** Where no creation remembers them, the idea itself keeps the words that its scene was planned for. */
+export function withPlannedWords<Slide extends PlannedPicture>(slide: Slide): Slide {
+  const { imagePrompt: idea = '' } = slide
+  if (!idea.startsWith(OWN_SUBJECT)) return slide
+  return { ...slide, imagePrompt: `${idea} Planned for: “${shownWords(slide)}”` }
+}
+
 /**
  * What a picture is ordered with. Words that were changed since may be about something else than the scene, or say the
  * same anew: the image AI can tell. Without the scene, it would have nothing but a slogan to go by.
  */
 export function pictureOrder(planned: PlannedPicture, now: SlideWords): string {
-  const { imagePrompt: idea = '', sceneWords = planned } = planned
+  const { imagePrompt = '', sceneWords = planned } = planned
+  const [note = '', plannedFor = shownWords(sceneWords)] = PLANNED_FOR.exec(imagePrompt) ?? []
+  const idea = imagePrompt.slice(0, imagePrompt.length - note.length)
   const words = shownWords(now)
-  if (!words || !idea.startsWith(OWN_SUBJECT) || words === shownWords(sceneWords)) return idea
+  if (!words || !idea.startsWith(OWN_SUBJECT) || words === plannedFor) return idea
   return `${idea.replace(/[.\s]*$/, '.')} The slide was reworded since, and now says: “${words}”. Keep the scene if it fits these words. If they are about something else, show their subject instead, in the same look, and nothing of the earlier one. Never draw the words.`
 }
