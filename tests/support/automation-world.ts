@@ -9,6 +9,7 @@ import { body, json } from '../../server/core/reply.ts'
 import { createPlanning, type Planning } from '../../server/planning/index.ts'
 import { createPublicationLibrary } from '../../server/publishing/publication-library.ts'
 import { createPublisher, type Publisher } from '../../server/publishing/publisher.ts'
+import { withoutVideo } from '../../server/publishing/video-services.ts'
 import { runAutopilotPass } from '../../src/app/runners/autopilot-pass.ts'
 import { autopilotRunnerApi } from '../../src/clients/autopilot-client.ts'
 import { AppError, messageOf } from '../../src/models/core/app-error.ts'
@@ -563,13 +564,7 @@ export class AutomationWorld {
     const { store, publisher } = this
     return createPublicationLibrary({
       store,
-      video: {
-        history: () => [],
-        purge: async (ids: string[], _brand: string, { remove }: { remove: () => void }) => {
-          remove()
-          return ids
-        },
-      } as never,
+      video: withoutVideo,
       now: () => new Date(this.clock).toISOString(),
       history: publisher.history,
       workspaceFor: () => this.brand,
