@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { SlideDesign } from '../slide/slide-types.ts'
 import { isTextRoleVisible } from '../slide/text-frames.ts'
 import { formatFromSlides } from './slide-format.ts'
-import { lookOfFormat, lookOfSlides, templateSlides } from './template-slides.ts'
+import { lookOfFormat, lookOfSlides, templateSlides, templateTextRules } from './template-slides.ts'
 
 test('the crop of a template’s photo stays with that photo', () => {
   const text = { title: 'The garden', body: 'In its last spring.' }
@@ -130,4 +130,21 @@ test('a tip keeps its explanation where the slide of an own template had a title
   const look = lookOfFormat({ ...format, id: 'sf-1', workspaceId: 'main', createdAt: '', updatedAt: '' })
   const made = templateSlides({ look, texts: Array(4).fill(text), photos: ['/media/a.jpg'], language: 'en' })
   expect(made.map((slide) => isTextRoleVisible(slide, 'body'))).toEqual([false, true, true, true])
+})
+
+test('a sentence that is a word longer than a template of few words asks for isn’t cut', () => {
+  const look = lookOfSlides(
+    Array(3).fill({
+      title: 'Plan it',
+      body: 'On Sunday.',
+      image: '',
+      imagePrompt: '',
+      design: {},
+      layers: [],
+    }),
+  )
+  const text = { title: 'Lemongrass tea', body: 'Calms the stomach after a heavy dinner.' }
+  expect(templateTextRules(look)).toContain('never more than 8 words')
+  const made = templateSlides({ look, texts: Array(3).fill(text), photos: ['/media/a.jpg'], language: 'en' })
+  expect(made[1]).toMatchObject(text)
 })

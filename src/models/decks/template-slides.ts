@@ -149,11 +149,11 @@ interface NewDeck {
 }
 
 export function templateSlides({ look, texts, photos, language, closing }: NewDeck): Slide[] {
-  const { titleOnly, limits } = look
+  const { titleOnly } = look
   const withNextPhoto = dealPhotos(photos)
   const short = budgetDeckText(
     texts.map(({ title, body }) => ({ title: lineOf(title), body: titleOnly ? '' : lineOf(body) })),
-    { language, titleOnly, limits: (_, index) => (index === 0 ? limits.hook : limits.body) },
+    { language, titleOnly },
   )
   const contents = looksOfContents(look, short.at(-1)?.body, closing)
   const lastTip = short.length - (look.ending && !closing ? 2 : 1)
