@@ -122,14 +122,15 @@ test('a template that was saved with its closing slide cuts the text of no tip',
   expect(bodies(saved(true))).toBe('xxxx-')
 })
 
-test('a tip keeps its explanation where the slide of an own template had a title alone', () => {
+test('a tip keeps its explanation where the slide of an own template had a title alone, in the font of the others', () => {
   const text = { title: 'Lemongrass', body: 'Calms the stomach.' }
-  const designs: SlideDesign[] = [hidden, {}, hidden, {}]
+  const designs: SlideDesign[] = [hidden, hidden, hidden, { bodyFontStyle: 'oswald' }]
   const slides = designs.map((design) => ({ ...text, image: '/media/a.jpg', design }))
   const format = formatFromSlides(slides, { source: { kind: 'draft', id: 'd' } })
   const look = lookOfFormat({ ...format, id: 'sf-1', workspaceId: 'main', createdAt: '', updatedAt: '' })
   const made = templateSlides({ look, texts: Array(4).fill(text), photos: ['/media/a.jpg'], language: 'en' })
   expect(made.map((slide) => isTextRoleVisible(slide, 'body'))).toEqual([false, true, true, true])
+  expect(made.slice(1).map(({ design }) => design?.bodyFontStyle)).toEqual(['oswald', 'oswald', 'oswald'])
 })
 
 test('a sentence that is a word longer than a template of few words asks for isn’t cut', () => {
