@@ -77,11 +77,15 @@ function forNewWords({ design, image }: LookSlide): LookSlide {
 
 const roomyWidth = 0.6
 
-/** The frames of a finished slideshow hug its words; other words need more room around the same place. */
+/**
+ * The frames of a finished slideshow hug its words; other words need more room around the same place. They show where
+ * its own were faded out.
+ */
 function withRoom(design: SlideDesign): SlideDesign {
   const { left, right } = GENERATED_TEXT_AREA
   const roomy: SlideDesign = { ...design }
   for (const role of ['title', 'body'] as const) {
+    if (design[`${role}Opacity`] === 0) roomy[`${role}Opacity`] = 1
     const [x, width] = [design[`${role}X`], design[`${role}Width`]]
     if (x === undefined || width === undefined || width >= roomyWidth) continue
     const toTheLeft = { left: 0, center: 0.5, right: 1 }[textAlign(design, role)]
