@@ -229,6 +229,11 @@ const unseen: { what: string; texts?: JsonRecord; design: SlideDesign; made: Sli
     made: { ...cropped, titleColor: dark },
   },
   {
+    what: 'a heading that was faded out',
+    design: { titleOpacity: 0 },
+    made: { titleOpacity: 1 },
+  },
+  {
     what: 'a sentence that was empty',
     texts: { body: '' },
     design: { ...cream, titleColor: dark, bodyColor: light, bodyTextLook: 'tiktok-plain' },

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { SlideDesign } from '../slide/slide-types.ts'
 import { isTextRoleVisible } from '../slide/text-frames.ts'
 import { formatFromSlides } from './slide-format.ts'
-import { lookOfFormat, lookOfSlides, templateSlides } from './template-slides.ts'
+import { lookOfFormat, lookOfSlides, templateSlides, templateTextRules } from './template-slides.ts'
 
 test('the crop of a template’s photo stays with that photo', () => {
   const text = { title: 'The garden', body: 'In its last spring.' }
@@ -122,12 +122,30 @@ test('a template that was saved with its closing slide cuts the text of no tip',
   expect(bodies(saved(true))).toBe('xxxx-')
 })
 
-test('a tip keeps its explanation where the slide of an own template had a title alone', () => {
+test('a tip keeps its explanation where the slide of an own template had a title alone, in the font of the others', () => {
   const text = { title: 'Lemongrass', body: 'Calms the stomach.' }
-  const designs: SlideDesign[] = [hidden, {}, hidden, {}]
+  const designs: SlideDesign[] = [hidden, hidden, hidden, { bodyFontStyle: 'oswald' }]
   const slides = designs.map((design) => ({ ...text, image: '/media/a.jpg', design }))
   const format = formatFromSlides(slides, { source: { kind: 'draft', id: 'd' } })
   const look = lookOfFormat({ ...format, id: 'sf-1', workspaceId: 'main', createdAt: '', updatedAt: '' })
   const made = templateSlides({ look, texts: Array(4).fill(text), photos: ['/media/a.jpg'], language: 'en' })
   expect(made.map((slide) => isTextRoleVisible(slide, 'body'))).toEqual([false, true, true, true])
+  expect(made.slice(1).map(({ design }) => design?.bodyFontStyle)).toEqual(['oswald', 'oswald', 'oswald'])
+})
+
+test('a sentence that is a word longer than a template of few words asks for isn’t cut', () => {
+  const look = lookOfSlides(
+    Array(3).fill({
+      title: 'Plan it',
+      body: 'On Sunday.',
+      image: '',
+      imagePrompt: '',
+      design: {},
+      layers: [],
+    }),
+  )
+  const text = { title: 'Lemongrass tea', body: 'Calms the stomach after a heavy dinner.' }
+  expect(templateTextRules(look)).toContain('never more than 8 words')
+  const made = templateSlides({ look, texts: Array(3).fill(text), photos: ['/media/a.jpg'], language: 'en' })
+  expect(made[1]).toMatchObject(text)
 })

@@ -77,11 +77,15 @@ function forNewWords({ design, image }: LookSlide): LookSlide {
 
 const roomyWidth = 0.6
 
-/** The frames of a finished slideshow hug its words; other words need more room around the same place. */
+/**
+ * The frames of a finished slideshow hug its words; other words need more room around the same place. They show where
+ * its own were faded out.
+ */
 function withRoom(design: SlideDesign): SlideDesign {
   const { left, right } = GENERATED_TEXT_AREA
   const roomy: SlideDesign = { ...design }
   for (const role of ['title', 'body'] as const) {
+    if (design[`${role}Opacity`] === 0) roomy[`${role}Opacity`] = 1
     const [x, width] = [design[`${role}X`], design[`${role}Width`]]
     if (x === undefined || width === undefined || width >= roomyWidth) continue
     const toTheLeft = { left: 0, center: 0.5, right: 1 }[textAlign(design, role)]
@@ -149,21 +153,21 @@ interface NewDeck {
 }
 
 export function templateSlides({ look, texts, photos, language, closing }: NewDeck): Slide[] {
-  const { titleOnly, limits } = look
+  const { titleOnly } = look
   const withNextPhoto = dealPhotos(photos)
   const short = budgetDeckText(
     texts.map(({ title, body }) => ({ title: lineOf(title), body: titleOnly ? '' : lineOf(body) })),
-    { language, titleOnly, limits: (_, index) => (index === 0 ? limits.hook : limits.body) },
+    { language, titleOnly },
   )
   const contents = looksOfContents(look, short.at(-1)?.body, closing)
   const lastTip = short.length - (look.ending && !closing ? 2 : 1)
   const slides = short.map(({ body }, index): Slide => {
-    const { design: seen, image } = withNextPhoto(lookOf(contents, index, short.length))
-    const design = body && index > 0 && index <= lastTip ? withBody(seen) : seen
+    const { design, image } = withNextPhoto(lookOf(contents, index, short.length))
+    const isTip = index > 0 && index <= lastTip
     return {
       // A title that is longer than asked for is set smaller: cut, it would say something else.
       title: clipTextSpans(lineOf(texts[index]?.title), 150, 150),
-      body: hidesBody(design) ? '' : clipTextSpans(body, 600, 600),
+      body: hidesBody(design) && !isTip ? '' : clipTextSpans(body, 600, 600),
       image,
       imagePrompt: '',
       design: design && { ...design },
@@ -184,6 +188,7 @@ export function templateSlides({ look, texts, photos, language, closing }: NewDe
   return inLanguage(language, () =>
     unifyTextStyles(slides)
       .map(withClearLetters)
+      .map(withBodyShown)
       .map((slide, index) =>
         index === 0 && look.fillsCover && slide.design?.titleVisible !== false
           ? withBalancedLines(withCoverTitle(slide))
@@ -208,8 +213,11 @@ function looksOfContents(
 }
 
 /** Where a template's slide had a title alone, a tip would lose its explanation. */
-const withBody = (design: SlideDesign | null): SlideDesign | null =>
-  hidesBody(design) ? { bodyFontSize: SMALLEST_NEW_TEXT, ...design, bodyVisible: true } : design
+function withBodyShown(slide: Slide): Slide {
+  const { body, design } = slide
+  if (!body || !hidesBody(design)) return slide
+  return { ...slide, design: { bodyFontSize: SMALLEST_NEW_TEXT, ...design, bodyVisible: true } }
+}
 
 /** The first and the last look stay at the ends; those between them take turns. */
 function lookOf(look: readonly LookSlide[], index: number, count: number): LookSlide {
