@@ -33,16 +33,13 @@ let breaksOff = false
 const replaceService = vi.fn()
 
 beforeAll(async () => {
-  platforms = await startPlatformPages(
-    ['www.tiktok.com', 'www.instagram.com'],
-    (host, path) => {
-      if (breaksOff) {
-        breaksOff = false
-        return { breaksOff: true }
-      }
-      return (host === 'www.tiktok.com' ? tiktok : instagram).page(path, 'my.shop') ?? 'Feed'
-    },
-  )
+  platforms = await startPlatformPages(['www.tiktok.com', 'www.instagram.com'], (host, path) => {
+    if (breaksOff) {
+      breaksOff = false
+      return { breaksOff: true }
+    }
+    return (host === 'www.tiktok.com' ? tiktok : instagram).page(path, 'my.shop') ?? 'Feed'
+  })
   program.switches.push(...platforms.switches)
 })
 afterAll(() => platforms.close())
