@@ -15,7 +15,7 @@ import { bounded } from '../bounded.ts'
 import { isPublishing, type Parts, type PublicationProofs } from '../parts.ts'
 import { serviceHeaders } from '../service/service-headers.ts'
 import { t } from '../ui-locale.ts'
-import { followLoads, livePage, openAddress, SEALED_PAGE } from '../window/page-tools.ts'
+import { livePage, openAddress, SEALED_PAGE } from '../window/page-tools.ts'
 import type { HiddenPage, LoadPage } from './channel-run.ts'
 import { makeDriver } from './driver/page-driver.ts'
 import { loadPlatformPage } from './driver/page-loading.ts'
@@ -150,7 +150,6 @@ export function createConfirmationViews(options: ConfirmationOptions): Confirmat
     // TikTok's list of contents holds only the rows that fit. Planned posts stand first.
     view.setBounds({ x: 0, y: 0, width: 1280, height: 2400 })
     fence(view.webContents, (target) => accountOrigin(platform, target))
-    followLoads(view.webContents)
     try {
       // One lost connection, as right after sleep, must not pass for an account without the post.
       await loadPlatformPage({ view, platform, url: address, load: loadHidden, attempts: 2 })
