@@ -28,13 +28,18 @@ let instagram: ReturnType<typeof createInstagram>
 let room: PublishingRoom
 let claim: DesktopClaim
 let views: ConfirmationViews
+/** The line breaks with the next page. */
+let breaksOff = false
 const replaceService = vi.fn()
 
 beforeAll(async () => {
-  platforms = await startPlatformPages(
-    ['www.tiktok.com', 'www.instagram.com'],
-    (host, path) => (host === 'www.tiktok.com' ? tiktok : instagram).page(path, 'my.shop') ?? 'Feed',
-  )
+  platforms = await startPlatformPages(['www.tiktok.com', 'www.instagram.com'], (host, path) => {
+    if (breaksOff) {
+      breaksOff = false
+      return { breaksOff: true }
+    }
+    return (host === 'www.tiktok.com' ? tiktok : instagram).page(path, 'my.shop') ?? 'Feed'
+  })
   program.switches.push(...platforms.switches)
 })
 afterAll(() => platforms.close())
@@ -359,6 +364,8 @@ test('what its person has made of a left composer, and told nobody, is known bef
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 24 * 3_600_000 })
   onTestFinished(() => void vi.useRealTimers())
   goOn()
+  // As when a Mac has just woken.
+  breaksOff = true
   expect(await look()).toMatchObject({ signal: 'verified-post', url })
 }, 30_000)
 

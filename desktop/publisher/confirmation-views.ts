@@ -18,6 +18,7 @@ import { t } from '../ui-locale.ts'
 import { livePage, openAddress, SEALED_PAGE } from '../window/page-tools.ts'
 import type { HiddenPage, LoadPage } from './channel-run.ts'
 import { makeDriver } from './driver/page-driver.ts'
+import { loadPlatformPage } from './driver/page-loading.ts'
 import type { IdleReport, PendingReview, ReadBack } from './native-publisher.ts'
 import { captionKey } from './page/caption-key.ts'
 import { CLOCK_TOLERANCE_MS } from './publisher-settings.ts'
@@ -150,7 +151,8 @@ export function createConfirmationViews(options: ConfirmationOptions): Confirmat
     view.setBounds({ x: 0, y: 0, width: 1280, height: 2400 })
     fence(view.webContents, (target) => accountOrigin(platform, target))
     try {
-      await loadHidden(view, address)
+      // One lost connection, as right after sleep, must not pass for an account without the post.
+      await loadPlatformPage({ view, platform, url: address, load: loadHidden, attempts: 2 })
       return view
     } catch (error) {
       livePage(view)?.close()

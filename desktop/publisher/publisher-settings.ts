@@ -51,9 +51,9 @@ export const MANUAL_MUSIC_PHASE =
   'Braucht dich: Bitte im geöffneten TikTok-Fenster einen Sound wählen – danach geht es automatisch weiter. Nicht selbst posten.'
 export const ACCEPTED_PHASE = 'Angenommen · Prüfung läuft – wird automatisch bestätigt'
 
-/** Loads that may be tried again. */
+/** Loads that may be tried again. A Mac that has just woken, or changes its network, breaks them in many ways. */
 export const TRANSIENT_NAVIGATION =
-  /ERR_ABORTED\s*\(-3\)|navigation (?:was )?aborted|load aborted|navigation timed out|ERR_TIMED_OUT|ERR_CONNECTION_RESET/i
+  /\bERR_[A-Z]|navigation (?:was )?aborted|load aborted|navigation timed out/i
 /** No step that records a failure and goes on may swallow these. */
 export const FATAL_STEP = /Sicherheitsprüfung|Anmeldung|verlassen|Von dir abgebrochen|inzwischen geschlafen/i
 

@@ -1,8 +1,10 @@
+import type { WebContentsView } from 'electron'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { hurry, manifest, openChannelRoom, post, room } from '../../tests/support/channel-room.ts'
 import type { FakeTikTok } from '../../tests/support/platforms/tiktok.ts'
 import { openInstagramComposer } from './channel-steps.ts'
 import { type PageDriver, verifyIdentity } from './driver/page-driver.ts'
+import { loadPlatformPage } from './driver/page-loading.ts'
 import { withPolls } from './driver/steps.ts'
 import { disclosure, submitAfterReadiness } from './guarded-submit.ts'
 
@@ -52,6 +54,13 @@ for (const [name, open] of openers) {
     await withPolls(1, () => open({ platform: name.toLowerCase(), page, check } as unknown as PageDriver))
   })
 }
+test('a network that changes while the page loads stops no post', async () => {
+  const load = vi.fn(async () => {})
+  load.mockRejectedValueOnce(new Error("ERR_NETWORK_CHANGED (-21) loading 'https://www.tiktok.com/'"))
+  const view = {} as WebContentsView
+  await loadPlatformPage({ view, platform: 'tiktok', url: 'https://www.tiktok.com/', load, retryDelayMs: 1 })
+  expect(load).toHaveBeenCalledTimes(2)
+})
 test('a last button that TikTok replaces right before its click is pressed once it is back', async () => {
   const answers = [{ clicked: false, count: 0 }, { clicked: true }, { clicked: true }]
   const driver = { probe: async () => 1, click: async () => answers.shift() } as unknown as PageDriver

@@ -94,6 +94,26 @@ test.each([
   expect(addresses).toEqual([`${site}/@a`, `${site}/@a`])
 })
 
+test('a search survives a page that the network lost, as when a Mac wakes', async () => {
+  const tab = { id: 1, url: '', status: 'complete' }
+  let tries = 0
+  const reader = createPageReader({
+    browser: {
+      tabs: {
+        get: async () => tab,
+        update: async () => {
+          if (++tries === 1) throw new Error('ERR_NETWORK_CHANGED')
+        },
+      },
+    } as never,
+    bridge: {} as never,
+    session: { ...createWorkerSession(), pageCap: 6 },
+    timing: { sleep: async () => {}, looks: (count) => count },
+  })
+  await reader.navigate(1, `${site}/@a`)
+  expect(tries).toBe(2)
+})
+
 test.each([
   [0, 720, 1200],
   [800, 720, 1200],

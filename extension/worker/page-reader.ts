@@ -26,6 +26,7 @@ export const TIKTOK_ORIGIN = 'https://www.tiktok.com'
 const MOST_READINGS = 8
 const MOST_LOAD_LOOKS = 25
 const MOST_BASELINE_ROWS = 60
+const LOST_PAGE_MS = 5000
 
 /** The search has visited as many pages as it may. */
 export class PageCapReached extends Error {
@@ -199,7 +200,10 @@ export function createPageReader({ browser, bridge, session, timing }: PageReade
     session.pageVisits++
     const isShown = await shows(tab, url)
     session.expectedPages.set(tab, url)
-    if (!isShown) await browser.tabs.update(tab, { url }).catch(failLoad)
+    const open = () => browser.tabs.update(tab, { url })
+    // Of the many pages of a search, a Mac that wakes or changes its network loses one.
+    const openAgain = () => sleep(LOST_PAGE_MS).then(open)
+    if (!isShown) await open().catch(openAgain).catch(failLoad)
     await loaded(tab, url)
     if (pause) await sleep(humanPause(waitMs))
   }
