@@ -26,8 +26,6 @@ export interface AiProviderRoutesOptions {
   chatgpt: Pick<ChatGPTPlan, 'quickStatus'>
   preferencesOf: ReadAiPreferences
   choiceFor: (workspaceId: string) => AiChoice
-  /** Tasks that were refused may be answered now. */
-  onSettled: () => void
   workspaceFor: (id: unknown) => Workspace
   /** What else the overview of connections shows. */
   connections: { publisher: () => JsonRecord | Promise<JsonRecord>; research: () => object }
@@ -140,8 +138,6 @@ export function createAiProviderRoutes(options: AiProviderRoutesOptions): RouteH
     routing.choose(id, changedPreferences(preferencesOf(id), input), { isLent })
     // Whoever does a task well keeps it.
     if (isLent) await settleTasks()
-    const isChoice = ['textProvider', 'visionProvider', 'imageProvider'].some((field) => field in input)
-    if (isChoice) options.onSettled()
     return preferencesOf(id)
   }
 

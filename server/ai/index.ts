@@ -22,7 +22,7 @@ import { createOnDeviceIntel } from './on-device/on-device-client.ts'
 import { withOnDeviceRoute } from './on-device/on-device-dispatch.ts'
 import { resolveOnDeviceBinary } from './on-device/on-device-helper.ts'
 import { createOnDeviceRoutes, onDeviceEnabled } from './on-device/on-device-routes.ts'
-import { type Connected, createTaskRouting } from './task-routing.ts'
+import { type Connected, createTaskRouting, type TaskRoutingOptions } from './task-routing.ts'
 import { createVoiceRoutes } from './voice-routes.ts'
 
 /** Every open window hears when it changes. Once it is taken again, what others did for the plan comes back. */
@@ -39,7 +39,8 @@ function refusedSignIn({ get, put }: ServiceCore['store'], settle: () => Promise
 }
 
 interface AiOptions
-  extends Pick<AiProviderRoutesOptions, 'workspaceFor' | 'connections' | 'onSettled'>,
+  extends Pick<AiProviderRoutesOptions, 'workspaceFor' | 'connections'>,
+    Pick<TaskRoutingOptions, 'onSettled'>,
     Pick<ImageLimitRoutesOptions, 'photos'> {
   core: ServiceCore
   credentials: ProviderCredentialStore
@@ -75,10 +76,10 @@ const imagePool = {
   concurrency: NATIVE_IMAGE_CONCURRENCY,
 }
 
-export function createAi({ core, credentials, tasks, workspaceFor, ...others }: AiOptions): Ai {
+export function createAi({ core, credentials, tasks, workspaceFor, onSettled, ...others }: AiOptions): Ai {
   const { data, now, root, store } = core
   const preferencesOf = createAiPreferences(store)
-  const routing = createTaskRouting({ store, preferencesOf, connected, onSettled: others.onSettled })
+  const routing = createTaskRouting({ store, preferencesOf, connected, onSettled })
   const chatgpt: ChatGPTCodex = createChatGPTCodex({
     data,
     root,

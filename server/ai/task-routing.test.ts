@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { openDocumentStore } from '../core/document-store.ts'
 import { type AiPreferences, createAiPreferences } from './ai-preferences.ts'
 import { type Connected, createTaskRouting } from './task-routing.ts'
@@ -8,9 +8,11 @@ const ALL = ['chatgpt', 'openai', 'anthropic', 'gemini']
 function aRouting(store = openDocumentStore({ file: ':memory:' })) {
   const preferencesOf = createAiPreferences(store)
   let able: Connected
-  const routing = createTaskRouting({ store, preferencesOf, connected: async () => able, onSettled() {} })
+  const onSettled = vi.fn()
+  const routing = createTaskRouting({ store, preferencesOf, connected: async () => able, onSettled })
   return {
     store,
+    onSettled,
     routing,
     preferencesOf,
     choose: (choice: Partial<AiPreferences>, brand = 'main', isLent = false) =>
@@ -161,6 +163,15 @@ test('whoever did everything in the earliest versions keeps texts and templates,
     expect([textProvider, textModel, visionProvider]).toEqual(['anthropic', 'claude-sonnet-5-5', 'anthropic'])
   }
 })
+
+test.each([{ aiSpeed: 'fast' }, { textProvider: 'gemini' }] as const)(
+  'what the AI has refused is asked for again with %j',
+  (choice) => {
+    const { choose, onSettled } = aRouting()
+    choose(choice)
+    expect(onSettled).toHaveBeenCalledOnce()
+  },
+)
 
 test('models for pictures and voices that an update has dropped are replaced by ones that are offered', () => {
   const store = openDocumentStore({ file: ':memory:' })

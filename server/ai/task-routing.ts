@@ -132,7 +132,7 @@ function fieldsOf(lineFor: (task: Task) => Line): JsonRecord {
   return { ...fields, standsInFor }
 }
 
-interface TaskRoutingOptions {
+export interface TaskRoutingOptions {
   store: DocumentStore
   preferencesOf: ReadAiPreferences
   connected(): Promise<Connected>
@@ -224,6 +224,8 @@ export function createTaskRouting({
       })
       const kept = workspaceId === LEGACY_WORKSPACE_ID ? firstBrand() : { id: workspaceId }
       write({ ...kept, ...fields, ...preferences, chosenKeys })
+      // A speed alone brings another model, too.
+      onSettled()
     },
     movedFrom(workspaceId) {
       const record = recordFor(workspaceId)

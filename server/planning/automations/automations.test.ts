@@ -1377,6 +1377,7 @@ test.each([
   ['draft', { code: 'brand-missing' }],
   // The agreed one may be back.
   ['workspace', { code: 'account-changed', final: true }],
+  ['daily limit', { code: 'daily-cap', final: true }],
 ])(
   'a draft that was held up is offered as soon as its owner has changed the %s: %j',
   async (kind, reason) => {
@@ -1392,8 +1393,10 @@ test.each([
     const offered = async () => (await ask('GET', '/autopilot?runner=a')).body.items
     expect(await offered()).toEqual([])
     clock += 1000
+    const updatedAt = new Date(clock).toISOString()
     const id = kind === 'draft' ? String(draftId) : 'main'
-    store.put(kind, { ...store.get(kind, id), id, updatedAt: new Date(clock).toISOString() })
+    if (kind === 'daily limit') rhythms = [{ channel: 'tiktok', cap: 6, updatedAt } as PostingRhythm]
+    else store.put(kind, { ...store.get(kind, id), id, updatedAt })
     expect(await offered()).toHaveLength(1)
     expect((await ask('POST', path, { status: 'preparing', runnerId: 'a' })).status).toBe(200)
   },

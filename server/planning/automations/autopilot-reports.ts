@@ -16,6 +16,7 @@ import {
   autopilotPauseReason,
   autopilotPauseText,
 } from '../../../src/models/planning/autopilot-state.ts'
+import type { PostingRhythm } from '../../../src/models/planning/posting-rhythm.ts'
 import type { Workspace } from '../../../src/models/workspace/workspaces.ts'
 import { type Approvals, isReviewable } from './approvals.ts'
 import type { AutomationRecords } from './automation-records.ts'
@@ -36,6 +37,7 @@ interface AutopilotReportsOptions {
   /** Where it may post. */
   accountsOf: (automation: Automation) => AutopilotAccounts
   workspaceFor: (id: string) => Workspace
+  rhythmsOf: (workspaceId: string) => PostingRhythm[]
   isHandled: (draftId: string, workspaceId: string) => boolean
   /** The publication that was prepared for a run, also when nobody heard of it. */
   preparedFor: (runId: string) => string | null
@@ -69,6 +71,9 @@ const isPutRight = ({ code, at }: AutopilotRecord, changes: readonly (string | u
 /** The brand has chosen an account since: the one that was agreed to may be back. */
 const isAccountChosen = ({ code, at }: AutopilotRecord, { updatedAt = '' }: Workspace) =>
   code === 'account-changed' && updatedAt > at
+/** The brand may post more a day by now. */
+const isLimitChanged = ({ code, at }: AutopilotRecord, rhythms: readonly PostingRhythm[]) =>
+  code === 'daily-cap' && rhythms.some(({ updatedAt }) => updatedAt > at)
 const idOf = (value: unknown) => (typeof value === 'string' && /^[\w-]{1,100}$/.test(value) ? value : null)
 
 /** The drafts that the interface may plan by itself, and what it says became of them. */
@@ -78,6 +83,7 @@ export function createAutopilotReports({
   approvals,
   accountsOf,
   workspaceFor,
+  rhythmsOf,
   isHandled,
   preparedFor,
   assertWished,
@@ -101,7 +107,8 @@ export function createAutopilotReports({
         !isReleased(outcome, automation) &&
         !isPremature(outcome, run) &&
         !isUnexplained(outcome) &&
-        !isAccountChosen(outcome, workspaceFor(automation.workspaceId)))
+        !isAccountChosen(outcome, workspaceFor(automation.workspaceId)) &&
+        !isLimitChanged(outcome, rhythmsOf(automation.workspaceId)))
     )
   }
 

@@ -165,6 +165,7 @@ export function createAutomations({
     approvals,
     accountsOf,
     workspaceFor,
+    rhythmsOf,
     isHandled,
     preparedFor,
     assertWished(run, publicationId) {
