@@ -124,12 +124,10 @@ test('a template that was saved with its closing slide cuts the text of no tip',
 
 test('a tip keeps its explanation where the slide of an own template had a title alone', () => {
   const text = { title: 'Lemongrass', body: 'Calms the stomach.' }
-  const boxed: SlideDesign = { bodyTextLook: 'tiktok-box' }
-  const designs = [hidden, hidden, boxed, hidden]
+  const designs: SlideDesign[] = [hidden, {}, hidden, {}]
   const slides = designs.map((design) => ({ ...text, image: '/media/a.jpg', design }))
   const format = formatFromSlides(slides, { source: { kind: 'draft', id: 'd' } })
   const look = lookOfFormat({ ...format, id: 'sf-1', workspaceId: 'main', createdAt: '', updatedAt: '' })
   const made = templateSlides({ look, texts: Array(4).fill(text), photos: ['/media/a.jpg'], language: 'en' })
   expect(made.map((slide) => isTextRoleVisible(slide, 'body'))).toEqual([false, true, true, true])
-  expect(made.slice(1).map(({ design }) => design?.bodyTextLook)).toEqual(Array(3).fill('tiktok-box'))
 })

@@ -158,12 +158,12 @@ export function templateSlides({ look, texts, photos, language, closing }: NewDe
   const contents = looksOfContents(look, short.at(-1)?.body, closing)
   const lastTip = short.length - (look.ending && !closing ? 2 : 1)
   const slides = short.map(({ body }, index): Slide => {
-    const { design, image } = withNextPhoto(lookOf(contents, index, short.length))
-    const isTip = index > 0 && index <= lastTip
+    const { design: seen, image } = withNextPhoto(lookOf(contents, index, short.length))
+    const design = body && index > 0 && index <= lastTip ? withBody(seen) : seen
     return {
       // A title that is longer than asked for is set smaller: cut, it would say something else.
       title: clipTextSpans(lineOf(texts[index]?.title), 150, 150),
-      body: hidesBody(design) && !isTip ? '' : clipTextSpans(body, 600, 600),
+      body: hidesBody(design) ? '' : clipTextSpans(body, 600, 600),
       image,
       imagePrompt: '',
       design: design && { ...design },
@@ -183,7 +183,6 @@ export function templateSlides({ look, texts, photos, language, closing }: NewDe
   }
   return inLanguage(language, () =>
     unifyTextStyles(slides)
-      .map(withShownBody)
       .map(withClearLetters)
       .map((slide, index) =>
         index === 0 && look.fillsCover && slide.design?.titleVisible !== false
@@ -208,11 +207,9 @@ function looksOfContents(
   return isCut && !isAskedFor ? slides.slice(0, -1) : slides
 }
 
-/** Where a template's slide had a title alone, a tip would lose its explanation. It looks like those that were shown. */
-const withShownBody = (slide: Slide): Slide =>
-  slide.body && hidesBody(slide.design)
-    ? { ...slide, design: { bodyFontSize: SMALLEST_NEW_TEXT, ...slide.design, bodyVisible: true } }
-    : slide
+/** Where a template's slide had a title alone, a tip would lose its explanation. */
+const withBody = (design: SlideDesign | null): SlideDesign | null =>
+  hidesBody(design) ? { bodyFontSize: SMALLEST_NEW_TEXT, ...design, bodyVisible: true } : design
 
 /** The first and the last look stay at the ends; those between them take turns. */
 function lookOf(look: readonly LookSlide[], index: number, count: number): LookSlide {
