@@ -29,7 +29,7 @@ export const REWRITE_TOPIC =
 
 /** What a template says beside title and body would go on about its own subject. */
 export const REWRITE_TEXTS =
-  'Where a slide of currentSlides has texts, which stand on it between title and body, its new slide has texts, too: as many, in the same order, none longer than before. Keep labels that still fit'
+  'Where a slide of currentSlides has texts, which stand on it between title and body, its new slide has texts, too: as many, in the same order, none longer than before. Keep names, and labels that still fit'
 
 export const rewritesTexts = ({ currentSlides }: AiRequest): boolean =>
   recordsOf(currentSlides).some(({ texts }) => texts)
