@@ -252,6 +252,10 @@ test('slides that speak through added texts alone are not written over by words 
   slides = [{ slide: 1, title: '', body: '', added: ['Tomaten ziehen'] }]
   await run([['editor.rewrite', { instruction: 'lustiger' }]], () => true)
   expect([bodies, applied.mock.calls]).toEqual([[], []])
+  // Photos with a name on each have no words yet.
+  slides = [1, 2].map((slide) => ({ slide, title: '', body: '', added: ['@fina'] }))
+  await run([['editor.rewrite', { instruction: 'Schreib etwas dazu' }]], () => true)
+  expect(bodies).toHaveLength(1)
 })
 
 test('a long rewrite that fails on its way keeps what is written, and another try asks for the rest', async () => {

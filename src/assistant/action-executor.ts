@@ -795,8 +795,12 @@ async function writeAnew(
     throw new AppError(ui.t('Slide {n} gibt es nicht.', { n: named.join(', ') }))
   }
   const wished = meant.length > 0 ? meant.map((slide) => slides[slide - 1]) : slides
+  // A name stands on several slides, and leaves them to be written on.
+  const isSaid = (text: unknown) => slides.filter(({ added }) => listOf(added).includes(text)).length === 1
   // Others would be invented for them, paid for, and cover what stands there.
-  if (wished.every((slide) => slide?.added && !slide.title && !slide.body)) throw new AppError(ADDED_TEXTS)
+  if (wished.every((slide) => !slide?.title && !slide?.body && listOf(slide?.added).some(isSaid))) {
+    throw new AppError(ADDED_TEXTS)
+  }
   const keys = openSlideKeys()
   // Its slides' brand pays, whichever is opened meanwhile.
   const road = roadToBrand()

@@ -27,6 +27,7 @@ import type { Slide } from '../../models/slide/slide-types.ts'
 import { normalizeBrief } from '../../models/storyboard/storyboard-brief.ts'
 import type { PublicStoryboard } from '../../models/storyboard/storyboard-cards.ts'
 import { careForOpenDraft } from '../open-draft/care-for-open-draft.ts'
+import { createDraftSetters } from '../open-draft/draft-setters.ts'
 import { followStoredDraft } from '../open-draft/follow-stored-draft.ts'
 import { keepDraftSaved } from '../open-draft/keep-draft-saved.ts'
 import { saveKeptEdits } from '../open-draft/kept-edits.ts'
@@ -1435,6 +1436,13 @@ test('more of a post is about what it said, whatever its slideshow was used for 
     await app.commands.makeMore(post)
     expect(app.get().draft.topic).toBe(becomes)
   }
+})
+
+test('an idea that is typed stays, also where it reads like the earlier name of its slideshow', () => {
+  app.commands.loadDraft({ ...aDraft('d1', ['Fresh bread']), title: 'Fresh bread' })
+  type('Fresh bread all week')
+  createDraftSetters(app, app.get().draft.editor).setTopic('Fresh bread')
+  expect(draftPayload(app.get())).toMatchObject({ idea: 'Fresh bread' })
 })
 
 test('more of a slideshow is in its language, not in that of the brand', async () => {

@@ -23,8 +23,13 @@ export function createDraftSetters(app: AppController, editor: EditorContext): D
       set(next)
     }
   }
+  const setTopic = briefSetter('topic')
   return {
-    setTopic: briefSetter('topic'),
+    setTopic(next) {
+      // What is typed is its person's idea, also where it reads like the name that stood in for one.
+      changeDraft(app, editor, { standInTopic: '' })
+      setTopic(next)
+    },
     setFormat: briefSetter('format'),
     setAi: briefSetter('ai'),
     setTemplate: briefSetter('template'),
