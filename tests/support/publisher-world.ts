@@ -1350,7 +1350,9 @@ export class PublisherWorld {
     const isReported = this.outbox.some(({ body }) => body.platform === channel)
     const byHand = publications.find((publication) => {
       const state = stateIn(publication)
-      return state && state !== 'uncertain' && postOf(publication)?.byHand
+      // What they deleted there has made way for this one, which went out with another post.
+      const isOpen = state && state !== 'uncertain' && !isReportedDeleted(publication, channel)
+      return isOpen && postOf(publication)?.byHand
     })
     if (byHand && !isReported) {
       this.say(`${channel}: posted by hand`)
