@@ -45,5 +45,8 @@ test('a reworded slide is told to its picture, unless that shows what the photo 
   expect(readableIdea(imagePrompt)).toBe(scene)
   // No slide keeps more than 3,000 letters of it.
   const long = withPlannedWords({ title: 'Brot', body: '', imagePrompt: scene.padEnd(3000, 'x') })
-  expect([long.imagePrompt.length, readableIdea(long.imagePrompt)]).toEqual([3000, expect.stringMatching(/x$/)])
+  expect([long.imagePrompt.length, readableIdea(long.imagePrompt)]).toEqual([
+    3000,
+    expect.stringMatching(/x$/),
+  ])
 })
