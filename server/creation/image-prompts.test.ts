@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { pictureOrder, withPlannedWords } from '../../src/models/creator/picture-scene.ts'
+import { pictureOrder, readableIdea, withPlannedWords } from '../../src/models/creator/picture-scene.ts'
 import { imageBrief, imageIdea } from '../../src/models/drafts/source-snapshot.ts'
 import { wordsToShow } from '../../src/models/slide/slide-words.ts'
 import { remixImagePrompt, sourceRecreationPrompt, styledInsertPrompt } from './image-prompts.ts'
@@ -41,5 +41,12 @@ test('a reworded slide is told to its picture, unless that shows what the photo 
   expect([orderOf('Brot backen'), orderOf('Rad flicken')]).toEqual([
     scene,
     expect.stringContaining('Rad flicken'),
+  ])
+  expect(readableIdea(imagePrompt)).toBe(scene)
+  // No slide keeps more than 3,000 letters of it.
+  const long = withPlannedWords({ title: 'Brot', body: '', imagePrompt: scene.padEnd(3000, 'x') })
+  expect([long.imagePrompt.length, readableIdea(long.imagePrompt)]).toEqual([
+    3000,
+    expect.stringMatching(/x$/),
   ])
 })

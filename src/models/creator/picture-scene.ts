@@ -1,3 +1,4 @@
+import { clipText } from '../core/clip-text.ts'
 import { oneLine } from '../core/text.ts'
 import { mainWords } from '../slide/slide-words.ts'
 
@@ -19,11 +20,15 @@ interface PlannedPicture extends SlideWords {
 
 const PLANNED_FOR = / Planned for: “(.*)”$/s
 
+/** An idea as its person reads it. Once they write on it, it is theirs, whatever their slide says. */
+export const readableIdea = (idea: string): string => idea.replace(PLANNED_FOR, '')
+
 /** Where no creation remembers them, the idea itself keeps the words that its scene was planned for. */
 export function withPlannedWords<Slide extends PlannedPicture>(slide: Slide): Slide {
   const { imagePrompt: idea = '' } = slide
   if (!idea.startsWith(OWN_SUBJECT)) return slide
-  return { ...slide, imagePrompt: `${idea} Planned for: “${shownWords(slide)}”` }
+  const note = ` Planned for: “${shownWords(slide)}”`
+  return { ...slide, imagePrompt: clipText(idea, 3000 - note.length) + note }
 }
 
 /**
@@ -32,8 +37,8 @@ export function withPlannedWords<Slide extends PlannedPicture>(slide: Slide): Sl
  */
 export function pictureOrder(planned: PlannedPicture, now: SlideWords): string {
   const { imagePrompt = '', sceneWords = planned } = planned
-  const [note = '', plannedFor = shownWords(sceneWords)] = PLANNED_FOR.exec(imagePrompt) ?? []
-  const idea = imagePrompt.slice(0, imagePrompt.length - note.length)
+  const [, plannedFor = shownWords(sceneWords)] = PLANNED_FOR.exec(imagePrompt) ?? []
+  const idea = readableIdea(imagePrompt)
   const words = shownWords(now)
   if (!words || !idea.startsWith(OWN_SUBJECT) || words === plannedFor) return idea
   return `${idea.replace(/[.\s]*$/, '.')} The slide was reworded since, and now says: “${words}”. Keep the scene if it fits these words. If they are about something else, show their subject instead, in the same look, and nothing of the earlier one. Never draw the words.`

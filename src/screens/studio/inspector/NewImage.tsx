@@ -8,6 +8,7 @@ import { copyText } from '../../../kit/copy-text.ts'
 import { ErrorBanner } from '../../../kit/ErrorBanner.tsx'
 import { Pills } from '../../../kit/Pills.tsx'
 import { TextArea } from '../../../kit/TextField.tsx'
+import { readableIdea } from '../../../models/creator/picture-scene.ts'
 import { hasPendingImages } from '../../../models/drafts/pending-images.ts'
 import { imageBrief, imageIdea } from '../../../models/drafts/source-snapshot.ts'
 import { wordsToShow } from '../../../models/slide/slide-words.ts'
@@ -66,7 +67,7 @@ export function NewImage(): JSX.Element {
     }
   }
   const copy = async () => {
-    const isCopied = await copyText(idea)
+    const isCopied = await copyText(readableIdea(idea))
     setNews(isCopied ? 'Bildidee kopiert.' : 'Markiere den Bildtext und kopiere ihn.')
   }
   return (
@@ -100,7 +101,7 @@ export function NewImage(): JSX.Element {
         <TextArea
           label={t('Bildidee')}
           rows={4}
-          value={isWriting ? slide.imagePrompt || '' : idea}
+          value={readableIdea(isWriting ? slide.imagePrompt || '' : idea)}
           onChange={(imagePrompt) => {
             setWriting(true)
             commands.updateSlide({ imagePrompt })
