@@ -221,10 +221,7 @@ export const hasTitlesAlone = ({ body: { titleOnly, designs } }: FormatRoles): b
   titleOnly || (designs.length > 1 && designs.slice(0, -1).every((design) => hidesBody({ design })))
 
 /** What a prompt says about the texts of a format, whose word ranges end at the caps. */
-export function formatRules(
-  { roles }: FormatContent,
-  caps: { hook?: number; body?: number } = {},
-): string {
+export function formatRules({ roles }: FormatContent, caps: { hook?: number; body?: number } = {}): string {
   const { hook, body } = roles
   const sentence = (direction: string) => (direction ? ` ${direction}.` : '')
   const place = hasTitlesAlone(roles) ? 'in the title, body empty' : 'per slide (title + body)'
