@@ -216,13 +216,15 @@ export function formatLook({ roles, preview }: FormatContent): { design: Design;
   return look.length < 3 ? [...look, { design: body.designs.at(-1) ?? null, image: '' }] : look
 }
 
+/** What its last slide says beside a title is no reason to explain all others. */
+export const hasTitlesAlone = ({ body: { titleOnly, designs } }: FormatRoles): boolean =>
+  titleOnly || (designs.length > 1 && designs.slice(0, -1).every((design) => hidesBody({ design })))
+
 /** What a prompt says about the texts of a format, whose word ranges end at the caps. */
-export function formatRules(
-  { roles: { hook, body } }: FormatContent,
-  caps: { hook?: number; body?: number } = {},
-): string {
+export function formatRules({ roles }: FormatContent, caps: { hook?: number; body?: number } = {}): string {
+  const { hook, body } = roles
   const sentence = (direction: string) => (direction ? ` ${direction}.` : '')
-  const place = body.titleOnly ? 'in the title, body empty' : 'per slide (title + body)'
+  const place = hasTitlesAlone(roles) ? 'in the title, body empty' : 'per slide (title + body)'
   return (
     `Slide 1 (hook): ${cappedRange(hook.words, caps.hook)} words.${sentence(hook.direction)}${hook.titleOnly ? ' Title only.' : ''} ` +
     `Body slides: ${cappedRange(body.words, caps.body)} words ${place}.${sentence(body.direction)}`

@@ -124,13 +124,18 @@ test('a template that was saved with its closing slide cuts the text of no tip',
 
 test('a tip keeps its explanation where the slide of an own template had a title alone, in the font of the others', () => {
   const text = { title: 'Lemongrass', body: 'Calms the stomach.' }
-  const designs: SlideDesign[] = [hidden, hidden, hidden, { bodyFontStyle: 'oswald' }]
-  const slides = designs.map((design) => ({ ...text, image: '/media/a.jpg', design }))
-  const format = formatFromSlides(slides, { source: { kind: 'draft', id: 'd' } })
-  const look = lookOfFormat({ ...format, id: 'sf-1', workspaceId: 'main', createdAt: '', updatedAt: '' })
-  const made = templateSlides({ look, texts: Array(4).fill(text), photos: ['/media/a.jpg'], language: 'en' })
+  const note: SlideDesign = { bodyFontStyle: 'oswald' }
+  const madeLike = (designs: SlideDesign[]) => {
+    const slides = designs.map((design) => ({ ...text, image: '/media/a.jpg', design }))
+    const format = formatFromSlides(slides, { source: { kind: 'draft', id: 'd' } })
+    const look = lookOfFormat({ ...format, id: 'sf-1', workspaceId: 'main', createdAt: '', updatedAt: '' })
+    return templateSlides({ look, texts: Array(4).fill(text), photos: ['/media/a.jpg'], language: 'en' })
+  }
+  const made = madeLike([hidden, hidden, note, hidden])
   expect(made.map((slide) => isTextRoleVisible(slide, 'body'))).toEqual([false, true, true, true])
   expect(made.slice(1).map(({ design }) => design?.bodyFontStyle)).toEqual(['oswald', 'oswald', 'oswald'])
+  // A last word after titles alone makes no tips of them.
+  expect(madeLike([hidden, hidden, hidden, note]).map(({ body }) => body)).toEqual(['', '', '', ''])
 })
 
 test('a sentence that is a word longer than a template of few words asks for isn’t cut', () => {

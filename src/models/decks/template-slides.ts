@@ -14,7 +14,13 @@ import { withBalancedLines } from '../starter/balanced-lines.ts'
 import { withBodyUnderTitle } from '../starter/body-under-title.ts'
 import { withCoverTitle } from '../starter/cover-title.ts'
 import { SMALLEST_NEW_TEXT, withRoomForWords } from './room-for-words.ts'
-import { formatLook, formatRules, lookWithoutLayers, type SlideFormat } from './slide-format.ts'
+import {
+  formatLook,
+  formatRules,
+  hasTitlesAlone,
+  lookWithoutLayers,
+  type SlideFormat,
+} from './slide-format.ts'
 import { TEXT_ROLES, withSeenLetters, withStyleOf } from './text-styles.ts'
 
 // Lays new texts onto the look of a template.
@@ -63,7 +69,7 @@ export function lookOfFormat(format: SlideFormat): TemplateLook {
     slides: format.source.kind === 'draft' ? look.map(forNewWords) : look,
     limits,
     rules: formatRules(format, { hook: limits.hook.hookWords, body: limits.body.slideWords }),
-    titleOnly: body.titleOnly,
+    titleOnly: hasTitlesAlone(format.roles),
     ending: plainText(format.roles.cta?.text),
   }
 }
