@@ -17,7 +17,9 @@ test('only the sentence of the desktop program is shown', () => {
   expect(setupErrorMessage(new Error('Kontoprofil nicht gefunden.'))).toMatch(
     /wurde .* entfernt. Verbinde es/,
   )
-  for (const message of ['', "ERR_INTERNET_DISCONNECTED (-106) loading 'https://www.tiktok.com/login'"])
+  const offline = "ERR_INTERNET_DISCONNECTED (-106) loading 'https://www.tiktok.com/'"
+  const twice = `TikTok konnte nach 2 sicheren Navigationsversuchen nicht geladen werden: ${offline}`
+  for (const message of ['', offline, twice])
     expect(setupErrorMessage(new Error(message), 'Das hat nicht geklappt.')).toBe('Das hat nicht geklappt.')
 })
 

@@ -23,7 +23,7 @@ export function setupErrorMessage(error: unknown, fallback = ''): string {
     .replace(/^(?:Type)?Error:\s*/, '')
     .trim()
   // A page that doesn't load, as without internet, has only the browser's own words for it.
-  const isPlain = !/^(?:net::)?ERR_[A-Z_]+/.test(sentence)
+  const isPlain = !/\bERR_[A-Z]/.test(sentence)
   return EXPLAINED[sentence] ?? ((isPlain && sentence) || fallback || sentence)
 }
 
