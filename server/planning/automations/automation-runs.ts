@@ -75,7 +75,7 @@ export interface RunFailure {
   code: string
   message: string
   recovery?: Recovery | null
-  /** The AI is away, or has reached its limit, and will answer again without anybody. */
+  /** What stood in the way passes without anybody, such as an AI that is away or has reached its limit. */
   comesBack?: boolean
 }
 
@@ -315,6 +315,7 @@ export function createRuns({ store, now }: RunsOptions) {
         this.failOrRetry(id, {
           code: 'interrupted',
           message: 'Radarez wurde während der Erstellung beendet.',
+          comesBack: true,
         })
       }
     },

@@ -645,6 +645,24 @@ test.each([
   },
 )
 
+test('a draft that waits for its AI to come back survives a restart in the middle of another try', async () => {
+  saveAutomation({ schedule: { times: ['18:00'] } })
+  server.schedulePass()
+  compose.mockRejectedValueOnce(new ChatGPTError('CHATGPT_PLAN_LIMIT'))
+  await server.processPass()
+  clock += hour
+  server.schedulePass()
+  compose.mockReturnValueOnce(new Promise(() => {}))
+  void server.processPass()
+  await expect.poll(runsOf).toMatchObject([{ state: 'generating' }])
+  server = start()
+  server.recover()
+  clock += hour
+  server.schedulePass()
+  await server.processPass()
+  expect(runsOf()).toMatchObject([isMadeLater])
+})
+
 test('a draft whose AI comes back after its time is left to its owner', async () => {
   saveAutomation({ schedule: { times: ['09:00'] } })
   server.schedulePass()
