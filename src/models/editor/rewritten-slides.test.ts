@@ -55,6 +55,9 @@ describe('new texts', () => {
     const sent = [{ ...slides[0]!, ...words[0]! }]
     const [merged] = mergeRewrittenSlides(sent, [slides[0]!], [{ title: 'X', body: 'Y', texts: ['Neu'] }])
     expect(merged).toMatchObject({ title: '', body: '', layers: [{ text: '@fina' }, { text: 'Neu' }] })
+    // Some models forget them.
+    const [kept] = mergeRewrittenSlides(sent, [slides[0]!], [{ title: 'X', body: 'Y' }])
+    expect(kept).toEqual(slides[0])
   })
 
   test('keep the scene that was planned for the picture: most say the same in other words', () => {

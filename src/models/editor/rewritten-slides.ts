@@ -67,7 +67,7 @@ export function mergeRewrittenSlides(
     const [sent, { texts, ...written }] = [before[index]!, generated[index]!]
     const layers = rewriteLayers(slide.layers, sent.texts ?? [], texts)
     // Others would cover what stands there.
-    if (layers !== slide.layers && speaksThroughLayers(sent)) return { ...slide, layers }
+    if (sent.texts && speaksThroughLayers(sent)) return { ...slide, layers }
     return {
       ...written,
       ...slide,
