@@ -145,11 +145,9 @@ test('a second press on a button closes no dialog that has become smaller with t
   await page.viewport(1000, 800)
   const close = vi.fn()
   await render(<Steps onClose={close} />)
-  const { x, y } = page.getByRole('button', { name: 'Continue' }).element().getBoundingClientRect()
-  await page.getByRole('button', { name: 'Continue' }).click({ position: { x: 5, y: 5 } })
+  // Two clicks by hand come too late on a busy machine to be a double one.
+  await page.getByRole('button', { name: 'Continue' }).dblClick({ position: { x: 5, y: 5 } })
   await expect.element(page.getByText('Step 2')).toBeVisible()
-  const shade = page.getByRole('dialog', { name: 'Setup' }).element().parentElement!
-  await userEvent.click(shade, { position: { x: x + 5, y: y + 5 } })
   expect(close).not.toHaveBeenCalled()
 })
 

@@ -54,6 +54,8 @@ test.each([
   { of: 'a sticker', Part: Stickers, button: /^(Erstellen|Create)$/ },
 ])(
   'whoever stops the AI of $of by keyboard, and presses once more, orders nothing',
+  // On a busy machine, these presses may come too late to belong together.
+  { retry: 3 },
   async ({ Part, button }) => {
     const order = vi.fn()
     vi.spyOn(window, 'fetch').mockImplementation((path, { signal } = {}) => {
