@@ -121,6 +121,7 @@ export function compose(core: ServiceCore) {
     startIdeaCreation: (request) => creation.startIdeaCreation(request),
     collection: collections.owned,
     writePostTexts: (draft) => postCopy.ensure(draft),
+    hasStandInTexts: (draft) => postCopy.areStandIns(draft),
     isInHand: (draftId) => postCopy.isInHand(draftId),
     publisher: publishing.publisher,
     shortOf: (publicationId) => youtube.shortOf(publicationId),

@@ -53,7 +53,7 @@ export function isReviewable(run: AutomationRun, now: number): run is Automation
 }
 
 /** Drafts are made long before their time, so the newest one need not have the latest slot. */
-const endOf = ({ events }: AutomationRun): string =>
+export const endOf = ({ events }: AutomationRun): string =>
   events.findLast(({ to }) => to === 'ready' || to === 'failed')?.at ?? ''
 
 const bySlot = (a: { slotAt: string }, b: { slotAt: string }) =>

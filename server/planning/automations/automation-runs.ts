@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { type Recovery, recoveryOf } from '../../../src/models/ai/recovery.ts'
+import { comesBack, type Recovery, recoveryOf } from '../../../src/models/ai/recovery.ts'
 import { AppError, messageOf } from '../../../src/models/core/app-error.ts'
 import { clamp } from '../../../src/models/core/numbers.ts'
 import { textForm } from '../../../src/models/core/text.ts'
@@ -78,22 +78,6 @@ export interface RunFailure {
   /** What stood in the way passes without anybody, such as an AI that is away or has reached its limit. */
   comesBack?: boolean
 }
-
-/**
- * Answers that can't be used, that came too late, or that the disk refuses, which has no code. Each further one is paid
- * for, too.
- */
-const UNUSABLE_CODES: readonly unknown[] = [
-  'CHATGPT_BAD_RESPONSE',
-  'AI_PROVIDER_RESPONSE',
-  'AI_TIMEOUT',
-  'AI_NO_JSON',
-  null,
-  undefined,
-]
-
-export const comesBack = (recovery: Recovery | null, code: unknown): boolean =>
-  recovery === 'wait' || (recovery === 'retry' && !UNUSABLE_CODES.includes(code))
 
 export function failureOf(error: unknown): RunFailure {
   const message = (messageOf(error) || textForm(error)).slice(0, 300)

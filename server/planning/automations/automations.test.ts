@@ -5,6 +5,7 @@ import type { CollectionItem } from '../../../src/models/collections/image-colle
 import { AppError } from '../../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../../src/models/core/json.ts'
 import { DRAWING_CUT_OFF } from '../../../src/models/creation/creation-job.ts'
+import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import type { Automation, AutomationRun } from '../../../src/models/planning/automation.ts'
 import type { ListedAutomation } from '../../../src/models/planning/automation-views.ts'
 import { autopilotPauseText } from '../../../src/models/planning/autopilot-state.ts'
@@ -16,6 +17,7 @@ import { ChatGPTError } from '../../ai/chatgpt/chatgpt-errors.ts'
 import { ProviderHttpError } from '../../ai/providers/provider-request.ts'
 import { type CoreStore, openDocumentStore } from '../../core/document-store.ts'
 import { KeychainError } from '../../core/secure-credentials.ts'
+import { createPublishCopyService } from '../../publishing/copy/publish-copy.ts'
 import { tombstoneOf } from '../../publishing/publication-store.ts'
 import { createScheduler } from '../scheduler.ts'
 import { createAutomations } from './index.ts'
@@ -33,6 +35,7 @@ let isEdited: boolean
 let ownPhotos: string[]
 let collected: string[]
 const writePostTexts = vi.fn()
+const hasStandInTexts = vi.fn((_draft: Draft) => false)
 const compose = vi.fn()
 const generate = vi.fn()
 const legible = vi.fn(async (slides: readonly Slide[]) => [...slides])
@@ -41,6 +44,8 @@ beforeEach(async () => {
   clock = Date.parse('2026-03-02T06:00:00Z')
   rhythms = []
   isEdited = false
+  writePostTexts.mockReset()
+  hasStandInTexts.mockReset()
   ownPhotos = ['/media/new.jpg']
   collected = []
   store = openDocumentStore({ file: ':memory:' })
@@ -81,6 +86,7 @@ function start(leadMs = 24 * hour) {
     startIdeaCreation: () => store.put('adaptation-job', { id: 'job', status: 'running' }),
     collection: () => ({ items: collected.map((url) => ({ url })) as CollectionItem[] }),
     writePostTexts,
+    hasStandInTexts,
     prepared: {
       isStillReviewed: () => !isEdited,
       withdraw: (id) =>
@@ -1443,6 +1449,50 @@ test('a clock that was a day ahead holds up neither a draft nor its post', async
     expect(await offered()).toHaveLength(1)
   }
 })
+
+test.each([
+  // Its owner may be out until shortly before its time.
+  { afterHours: 7, isBack: false, says: 'Mahlen' },
+  { afterHours: 1, isBack: true, says: 'Von der KI' },
+])(
+  'a post whose AI went away before its texts says "$says" $afterHours h later, with the AI back: $isBack',
+  async ({ afterHours, isBack, says }) => {
+    const platform = { title: 'Kaffee wie im Café', description: 'Von der KI', hashtags: ['#kaffee'] }
+    const texts = { instagram: platform, tiktok: platform, tiktokTitle: platform.title, captions: {} }
+    const away = new AppError('Limit erreicht.', { code: 'CHATGPT_LIMIT', details: { recovery: 'wait' } })
+    const write = vi.fn().mockRejectedValue(away)
+    const copy = createPublishCopyService({
+      store,
+      generate: write,
+      languageOf: () => 'de',
+      draftBrandName: () => 'Marke',
+      mustWait: () => false,
+      stub: () => false,
+      now: () => clock,
+    })
+    writePostTexts.mockImplementation(copy.ensure)
+    hasStandInTexts.mockImplementation((draft) => copy.areStandIns(draft))
+    const slides = [slide('Kaffee kochen'), slide('Mahlen')]
+    compose.mockResolvedValue({ slides, hook: 'Kaffee kochen', fields: {} })
+    const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
+    saveAutomation({ delivery: 'autopilot', autopilot: consent, schedule: { times: ['18:00'] } })
+    server.schedulePass()
+    await server.processPass()
+    const said = async () => {
+      const { items } = (await ask('GET', '/autopilot?runner=a')).body as { items: { draft: Draft }[] }
+      return items.map(({ draft }) => (draft.publishCopy as JsonRecord | null)?.tiktok)
+    }
+    await vi.waitFor(async () => {
+      await said()
+      expect(store.list<Draft>('draft')[0]?.publishCopy).toBeTruthy()
+    })
+    expect(await said()).toEqual([])
+
+    clock += afterHours * hour
+    if (isBack) write.mockResolvedValue(texts)
+    await vi.waitFor(async () => expect(await said()).toEqual([expect.stringContaining(says)]))
+  },
+)
 
 test('an automation says for when its last post is planned, as long as it is', async () => {
   const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }

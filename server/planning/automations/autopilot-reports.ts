@@ -18,7 +18,7 @@ import {
 } from '../../../src/models/planning/autopilot-state.ts'
 import type { PostingRhythm } from '../../../src/models/planning/posting-rhythm.ts'
 import type { Workspace } from '../../../src/models/workspace/workspaces.ts'
-import { type Approvals, isReviewable } from './approvals.ts'
+import { type Approvals, endOf, isReviewable } from './approvals.ts'
 import type { AutomationRecords } from './automation-records.ts'
 import { isWaiting, type Runs } from './automation-runs.ts'
 
@@ -28,9 +28,13 @@ const MINUTE_MS = 60_000
 /** So long a draft belongs to the runner that prepares it. */
 const LEASE_MS = 5 * MINUTE_MS
 const RETRY_MS = 15 * MINUTE_MS
+/** So long a draft waits for the texts of its post: a limit of ChatGPT lasts five hours. */
+const TEXTS_MS = 6 * 60 * MINUTE_MS
+/** Then simple ones do: its computer may be off until shortly before its time. */
+const TEXTS_LEAD_MS = 60 * MINUTE_MS
 const FINAL_CODES: readonly string[] = ['overdue', 'attempts', 'consent', 'youtube-only']
 
-interface AutopilotReportsOptions {
+export interface AutopilotReportsOptions {
   runs: Runs
   records: AutomationRecords
   approvals: Pick<Approvals, 'draftOf' | 'isAutopilot' | 'goesOutByItself'>
@@ -47,6 +51,8 @@ interface AutopilotReportsOptions {
   withdraw: (publicationId: string) => void
   /** Texts that a draft still lacks are written, if nobody is at it already. Answers those that it doesn't hold yet. */
   writePostTexts: (draft: Draft) => object | null
+  /** Whether simple ones stand in for those that an AI will write once it is back. */
+  hasStandInTexts: (draft: Draft) => boolean
   isInHand: (draftId: string) => boolean
   now: () => number
 }
@@ -89,6 +95,7 @@ export function createAutopilotReports({
   assertWished,
   withdraw,
   writePostTexts,
+  hasStandInTexts,
   isInHand,
   now,
 }: AutopilotReportsOptions) {
@@ -130,6 +137,12 @@ export function createAutopilotReports({
     return trigger !== 'manual' && !isClosed(run, automation) && !waits && !isLeased(autopilot, runnerId)
   }
 
+  /** The AI went away between its slides and what its post says: it may be back in time. */
+  function awaitsTexts(run: AutomationRun, draft: Draft): boolean {
+    const end = Math.min(Date.parse(endOf(run)) + TEXTS_MS, Date.parse(run.slotAt) - TEXTS_LEAD_MS)
+    return now() < end && hasStandInTexts(draft)
+  }
+
   function queue(request: QueueRequest): JsonRecord[] {
     const items = records
       .all()
@@ -148,7 +161,7 @@ export function createAutopilotReports({
           // Published or planned by hand meanwhile.
           if (handled && !isOwnWork) return []
           // Its post is to say what they are typing.
-          if (!handled && isInHand(run.draftId)) return []
+          if (!handled && (isInHand(run.draftId) || awaitsTexts(run, draft))) return []
           const lacksTexts = !draft.publishCopy || run.autopilot?.code === 'copy-stale'
           const publishCopy = (!handled && lacksTexts && writePostTexts(draft)) || draft.publishCopy
           const workspace = workspaceFor(workspaceId)

@@ -25,7 +25,7 @@ import { createAutomationRecords } from './automation-records.ts'
 import { createAutomationRoutes } from './automation-routes.ts'
 import { createRuns, isAwaited } from './automation-runs.ts'
 import { DAY_MS } from './automation-slots.ts'
-import { createAutopilotReports } from './autopilot-reports.ts'
+import { type AutopilotReportsOptions, createAutopilotReports } from './autopilot-reports.ts'
 import { type AutopilotWishOptions, createAutopilotWish } from './autopilot-wish.ts'
 import { createRunWorker } from './run-worker.ts'
 
@@ -45,6 +45,7 @@ export interface AutomationsOptions extends GeneratorServices {
   now?: () => number
   leadMs?: number
   writePostTexts: (draft: Draft) => object | null
+  hasStandInTexts?: AutopilotReportsOptions['hasStandInTexts']
   isInHand?: AutopilotWishOptions['isInHand']
   prepared: Pick<AutopilotWishOptions, 'isStillReviewed' | 'withdraw'>
 }
@@ -81,6 +82,7 @@ export function createAutomations({
   now = Date.now,
   leadMs = DAY_MS,
   writePostTexts,
+  hasStandInTexts = () => false,
   isInHand = () => false,
   prepared,
   ...services
@@ -175,6 +177,7 @@ export function createAutomations({
     },
     withdraw,
     writePostTexts,
+    hasStandInTexts,
     isInHand,
     now,
   })

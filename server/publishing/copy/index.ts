@@ -41,6 +41,7 @@ export function createPostCopy(options: PostCopyOptions) {
   store.attachPublishCopy(copy.hooks)
   return {
     ensure: copy.ensure,
+    areStandIns: (draft: Draft) => copy.areStandIns(draft),
     isInHand: copy.isInHand,
     makeSocialCopy: jobs.makeSocialCopy,
     saveSocialCopy: (draft: Draft, result: JsonRecord) =>

@@ -1,4 +1,4 @@
-import { type Recovery, recoveryOf } from '../../../src/models/ai/recovery.ts'
+import { comesBack, type Recovery, recoveryOf } from '../../../src/models/ai/recovery.ts'
 import { AppError, messageOf } from '../../../src/models/core/app-error.ts'
 import { type JsonRecord, recordOf } from '../../../src/models/core/json.ts'
 import { saysOtherThings } from '../../../src/models/core/shared-words.ts'
@@ -66,6 +66,8 @@ export interface CopyState {
   engine: 'ai' | 'local' | 'stub' | null
   error: string | null
   recovery?: Recovery | null
+  /** The AI was away, or at its limit: asked again, it may well write them. */
+  isAway?: boolean
   /** Epoch milliseconds before which simple texts are not replaced. */
   retryAfter: number | null
   generatedAt: string | null
@@ -144,6 +146,7 @@ export function createPublishCopyService({
       engine: stored?.engine ?? null,
       error: stored?.error ?? null,
       recovery: stored?.recovery ?? null,
+      isAway: stored?.isAway ?? false,
       retryAfter: stored?.retryAfter ?? null,
       generatedAt: stored?.generatedAt ?? null,
       pending: normalizePublishCopy(stored?.pending),
@@ -307,10 +310,12 @@ export function createPublishCopyService({
       let engine: CopyState['engine'] = 'stub'
       let failure: string | null = null
       let recovery: Recovery | null = null
+      let isAway = false
       if (isInVain) {
         engine = 'local'
         failure = state.error
         recovery = state.recovery ?? null
+        isAway = state.isAway ?? false
       } else if (!stub()) {
         try {
           const written = publishCopyFromSocialCopy(await generate(draft))
@@ -323,6 +328,7 @@ export function createPublishCopyService({
           const message = messageOf(error) || 'Die Beitragstexte konnten nicht erstellt werden.'
           failure = message.slice(0, 300)
           recovery = recoveryOf(error)
+          isAway = error instanceof AppError && comesBack(recovery, error.code)
           engine = 'local'
           if (force) {
             Object.assign(state, { error: failure, recovery })
@@ -366,6 +372,7 @@ export function createPublishCopyService({
         engine,
         error: failure,
         recovery,
+        isAway,
         retryAfter,
         generatedAt: copy.generatedAt,
       })
@@ -580,6 +587,13 @@ export function createPublishCopyService({
       const isOnItsWay = running.has(id) || queue.has(id) || timers.has(id)
       if (!isOnItsWay && needsWork(draft)) schedule(id, 0)
       return copyOf(draft)
+    },
+
+    /** Whether simple texts stand in for those that an AI will write once it is back. */
+    areStandIns(draft: Draft): boolean {
+      const copy = this.ensure(draft)
+      const { engine, isAway = false } = stateOf(draft.id)
+      return copy !== null && !isTyped(copy) && engine === 'local' && isAway
     },
 
     /** Words that were held up on their way, by a full disk or a lost connection, never replace newer ones of others. */

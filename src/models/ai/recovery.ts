@@ -48,6 +48,23 @@ export function recoveryOf(error: unknown): Recovery | null {
   return error instanceof AppError ? recoveryIn(error.details) : null
 }
 
+/**
+ * Answers that can't be used, that came too late, or that the disk refuses, which has no code. Each further one is paid
+ * for, too.
+ */
+const UNUSABLE_CODES: readonly unknown[] = [
+  'CHATGPT_BAD_RESPONSE',
+  'AI_PROVIDER_RESPONSE',
+  'AI_TIMEOUT',
+  'AI_NO_JSON',
+  null,
+  undefined,
+]
+
+/** Whether an AI that refused will answer later, without anybody, and has taken nothing for it. */
+export const comesBack = (recovery: Recovery | null, code: unknown): boolean =>
+  recovery === 'wait' || (recovery === 'retry' && !UNUSABLE_CODES.includes(code))
+
 /** Errors of an AI speak to whoever waits for a slideshow in the making. Nothing else is kept, or can be continued. */
 export function withoutContinuing(message: string): string {
   const end =
