@@ -54,7 +54,8 @@ beforeEach(() => {
     }
     return Response.json(answers[address.split('?')[0]!]?.() ?? {})
   })
-  const app = { snapshot: () => ({ draft: { slides }, brand: {} }), navigate: () => ({ page: '' }) }
+  const snapshot = () => ({ draft: { slides, language: 'en' }, brand: { language: 'de' } })
+  const app = { snapshot, navigate: () => ({ page: '' }) }
   leave.push(registerAgentSurface('app', app as unknown as AppSurface), openEditor('a'))
 })
 afterEach(() => {
@@ -233,7 +234,7 @@ test('a step that failed is tried again on the slide that it was meant for, wher
   expect(applied.mock.lastCall![1]).toEqual({ slide: 3, prompt: 'Ein See' })
 })
 
-test('a rewrite of a long slideshow reaches its last slide, for its own brand, though another is opened', async () => {
+test('a rewrite of a long slideshow reaches its last slide, in its language and for its own brand, though another is opened', async () => {
   slides = Array.from({ length: 14 }, (_, index) => ({ slide: index + 1, title: 'Alt', body: '' }))
   // The service reads twelve.
   answers['/api/agent/rewrite'] = () => {
@@ -246,6 +247,7 @@ test('a rewrite of a long slideshow reaches its last slide, for its own brand, t
   const { changes } = applied.mock.lastCall![1] as { changes: typeof slides }
   expect(changes.map(({ slide }) => slide)).toEqual(slides.map(({ slide }) => slide))
   expect(payers).toEqual(['main', 'main'])
+  expect(bodies.map(({ language }) => language)).toEqual(['en', 'en'])
 })
 
 test('slides that speak through added texts alone are not written over by words about nothing', async () => {

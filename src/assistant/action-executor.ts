@@ -806,7 +806,7 @@ async function writeAnew(
   const road = roadToBrand()
   await moveAgentCursor('.slide-stage', { tap: false })
   report(ui.t('Formuliere Texte neu …'))
-  const { language } = recordOf(appSurface().snapshot().brand)
+  const { language } = recordOf(appSurface().snapshot().draft)
   const written: JsonRecord[] = []
   let failure: unknown
   const rounds = rewriteRounds(slides, meant)

@@ -26,7 +26,7 @@ import { plainText } from '../../models/slide/text-spans.ts'
 import { isStarterTemplate, starterCatalog } from '../../models/starter/starter-gallery.ts'
 import { requestLinkResearch } from '../../screens/discover/link-research.ts'
 import { changeDraft, isBriefStarted, savedTitle } from '../open-draft/open-draft.ts'
-import type { AppController } from './app-types.ts'
+import type { AppController, AppState } from './app-types.ts'
 import { draftBrand } from './brand-facts.ts'
 
 const PAGES = ['workspace', 'discover', 'resources', 'library', 'plan', 'automations', 'results', 'settings']
@@ -46,7 +46,7 @@ export function createAssistantTools(app: AppController): AppSurface {
       {
         template,
         topic,
-        language: draftBrand(app.get()).language,
+        language: newLanguage(app.get()),
         slideCount: wishedSlideCount(slideCount, TEMPLATE_SLIDE_LIMIT),
         images: 'starter',
       },
@@ -181,6 +181,12 @@ function namesOf({ title, firstTitle, slides }: JsonRecord): { name: string; tit
   return { name, title: clipLine(firstTitle ?? plainText(recordsOf(slides)[0]?.title), 90) || name }
 }
 
+/** What a new slideshow is written in. The one that happens to be open may have another language than its brand. */
+function newLanguage(state: AppState): string {
+  const { language, brandLanguage } = draftBrand(state)
+  return state.draft.slides.length > 0 ? brandLanguage : language
+}
+
 /** What was typed for a new slideshow that is not begun yet. */
 function begunIdea(app: AppController): string {
   const { draft } = app.get()
@@ -193,6 +199,7 @@ function snapshot(app: AppController): JsonRecord {
   const workspace = { ...app.workspace, ...brandState?.workspace }
   const { channels } = workspace
   const brand = draftBrand(state)
+  const language = newLanguage(state)
   return {
     page,
     workspaceId: workspace.id,
@@ -200,7 +207,7 @@ function snapshot(app: AppController): JsonRecord {
       name: clipLine(brand.brand || workspace.brand || workspace.name, 100),
       benefit: clipLine(brand.benefit || workspace.benefit, 1000),
       website: clipLine(workspace.website, 120),
-      language: brand.language,
+      language,
       topics: workspace.topics ?? [],
       cta: clipLine(workspace.cta, 100),
       hasLogo: Boolean(brand.logo),
@@ -217,6 +224,7 @@ function snapshot(app: AppController): JsonRecord {
             id: draft.draftId,
             name: namesOf({ title: savedTitle(draft), slides: draft.slides }).name,
             title: clipLine(plainText(draft.slides[0]?.title), 120),
+            language: brand.language,
             // Whoever has a word changed in it gets all of it back, with its line breaks.
             caption: draft.caption,
             slides: draft.slides.map(describeSlide),
@@ -228,7 +236,7 @@ function snapshot(app: AppController): JsonRecord {
       .toSorted((a, b) => b.updatedAt.localeCompare(a.updatedAt))
       .slice(0, RECENT_DRAFTS)
       .map((card) => ({ id: card.id, ...namesOf({ ...card }) })),
-    templates: starterCatalog({ contentLanguage: brand.language === 'de' ? 'de' : 'en' }).map(
+    templates: starterCatalog({ contentLanguage: language === 'de' ? 'de' : 'en' }).map(
       ({ id, title, format, niche, slideCount: slides }) => ({ id, title, format, niche, slides }),
     ),
   }

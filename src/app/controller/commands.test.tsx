@@ -2404,6 +2404,17 @@ test('whoever asks the assistant for a new slideshow, and goes on to write, is l
   expect(app.get().draft.topic).toBe('Slow mornings')
 })
 
+test('the assistant writes a new slideshow as its brand does, whatever language the open one has', async () => {
+  app.update({ brandForm: { contentLanguage: 'de' } as AppState['brandForm'] })
+  await app.commands.openDraft(aDraft('d1', ['Open']))
+  service['templates/apply'] = () => ({ draft: aDraft('new', ['Neu']) })
+  const tools = createAssistantTools(app)
+  // New automations take the first from here, and rewritten slides the second.
+  expect(tools.snapshot()).toMatchObject({ brand: { language: 'de' }, draft: { language: 'en' } })
+  await tools.createSlideshow({ idea: 'Ruhige Morgen', templateId: 'slow-mornings' })
+  expect(bodiesOf('templates/apply')).toMatchObject([{ language: 'de' }])
+})
+
 test('the assistant knows a slideshow by the name that pages show, and by what its first slide says', async () => {
   const [open, other] = [
     aDraft('Mother’s Day', ['Five flowers']),
