@@ -92,8 +92,11 @@ const UNUSABLE_CODES: readonly unknown[] = [
   undefined,
 ]
 
+/** Credit, rights and plans are given on the provider's own pages, and nobody tells us. */
+const GIVEN_ELSEWHERE: readonly (Recovery | null)[] = ['wait', 'settings']
+
 export const comesBack = (recovery: Recovery | null, code: unknown): boolean =>
-  recovery === 'wait' || (recovery === 'retry' && !UNUSABLE_CODES.includes(code))
+  GIVEN_ELSEWHERE.includes(recovery) || (recovery === 'retry' && !UNUSABLE_CODES.includes(code))
 
 export function failureOf(error: unknown): RunFailure {
   const message = (messageOf(error) || textForm(error)).slice(0, 300)
