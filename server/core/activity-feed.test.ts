@@ -243,9 +243,14 @@ test('nobody is told that a draft is ready which they have deleted for good', ()
 })
 
 test('what an AI refuses an automation is named, as on its card', () => {
-  const error = { code: 'AI_PROVIDER_HTTP', message: 'Das API-Guthaben ist ausgeschöpft.' }
-  const run = { id: 'r1', state: 'failed', error, updatedAt: minutesAgo(5) }
-  expect(feed({ 'automation-run': [run] })).toMatchObject([{ unified: { reason: error.message } }])
+  const message = 'Das API-Guthaben ist ausgeschöpft.'
+  const error = { code: 'AI_PROVIDER_HTTP', message, recovery: 'settings' }
+  const run = { id: 'r1', automationId: 'a', state: 'failed', error, updatedAt: minutesAgo(5) }
+  // Also while it is tried again by itself.
+  const goesOn = { ...run, id: 'r2', slotAt: minutesAgo(-90), retryAt: minutesAgo(-30) }
+  const named = { unified: { reason: message } }
+  const records = { automation: [{ id: 'a', status: 'active' }], 'automation-run': [run, goesOn] }
+  expect(feed(records)).toMatchObject([named, named])
 })
 
 test('an automation whose topics are used up says so once, and nothing of it is left when it is deleted', () => {

@@ -408,7 +408,8 @@ function runItem(
   const isTold = Boolean(run.autopilot) || (goesOn && run.isWanted === false)
   const unified = heldUp
     ? makeStatus('needs-you', { detail: reasonOf(heldUp), values: heldUp.values })
-    : goesOn
+    : // Credit that is used up comes back through its owner alone, who has to hear of it.
+      goesOn && error.recovery !== 'settings'
       ? makeStatus('failed', { reason: KEEPS_TRYING })
       : runStatus(String(run.state), String(error.code), String(error.message ?? ''))
   return {

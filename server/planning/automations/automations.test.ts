@@ -608,6 +608,12 @@ test.each([
   { what: 'a used-up limit', error: new ChatGPTError('CHATGPT_PLAN_LIMIT'), run: isMadeLater },
   { what: 'an outage', error: new ChatGPTError('CHATGPT_FAILED'), run: isMadeLater },
   { what: 'a VPN that AI refuses', error: new ProviderHttpError(403, 'blocked-here'), run: isMadeLater },
+  // Its owner pays on the provider's page.
+  {
+    what: 'an account without credit',
+    error: new ProviderHttpError(429, 'insufficient_quota'),
+    run: isMadeLater,
+  },
   // Each answer is paid for.
   {
     what: 'an answer without use',

@@ -61,9 +61,12 @@ const UNUSABLE_CODES: readonly unknown[] = [
   undefined,
 ]
 
-/** Whether an AI that refused will answer later, without anybody, and has taken nothing for it. */
+/** Credit, rights and plans are given on the provider's own pages, and nobody tells us. */
+const GIVEN_ELSEWHERE: readonly (Recovery | null)[] = ['wait', 'settings']
+
+/** Whether an AI that refused may answer later, with nothing changed here, and has taken nothing for it. */
 export const comesBack = (recovery: Recovery | null, code: unknown): boolean =>
-  recovery === 'wait' || (recovery === 'retry' && !UNUSABLE_CODES.includes(code))
+  GIVEN_ELSEWHERE.includes(recovery) || (recovery === 'retry' && !UNUSABLE_CODES.includes(code))
 
 /** Errors of an AI speak to whoever waits for a slideshow in the making. Nothing else is kept, or can be continued. */
 export function withoutContinuing(message: string): string {

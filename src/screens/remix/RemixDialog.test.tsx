@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { refreshAiSetup } from '../../clients/ai-setup.ts'
 import { keepUnplanned } from '../../clients/unplanned-versions.ts'
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
 import { hasDirtyDialog } from '../../kit/modal-stack.ts'
@@ -61,4 +62,15 @@ test('a page that is thrown away while somebody types, as on a phone, brings the
 
   await render(dialog)
   await expect.element(wishes).toHaveValue('Alle Bilder rot')
+})
+
+test('whoever has the free ChatGPT plan reads that it makes no images before a version is planned with new ones', async () => {
+  const preferences = { textProvider: 'chatgpt', imageProvider: 'chatgpt' }
+  const setup = { preferences, chatgpt: { signedIn: true, plan: 'free' } }
+  vi.stubGlobal('fetch', async (address: string) =>
+    Response.json(String(address).includes('ai/providers') ? setup : {}),
+  )
+  await refreshAiSetup()
+  await render(<RemixDialog source={source} onClose={() => {}} onStart={() => {}} />)
+  await expect.element(page.getByText(/kostenlosen ChatGPT-Plan lassen sich keine Bilder/)).toBeVisible()
 })

@@ -3,10 +3,12 @@ import { ArrowRight, type IconNode, Image, LayoutList, Quote, Sticker } from 'lu
 import { type JSX, type ReactNode, useEffect, useId, useState } from 'react'
 import { aiBilling, useAiSetup } from '../../clients/ai-setup.ts'
 import { useBrandContentLanguage } from '../../clients/brand-content-language.ts'
+import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { mayAsk } from '../../clients/may-ask.ts'
 import { dropUnplanned, keepUnplanned, unplannedVersion } from '../../clients/unplanned-versions.ts'
 import { workspaceFetch } from '../../clients/workspace-scope.ts'
+import { AiKeyNotice } from '../../features/ai/AiKeyNotice.tsx'
 import type { RemixDialogProps } from '../../features/frame/screen-props.ts'
 import { PostLanguagePicker } from '../../features/language/PostLanguagePicker.tsx'
 import { Button } from '../../kit/Button.tsx'
@@ -139,6 +141,7 @@ export function RemixDialog({ source: post, onClose, onStart }: RemixDialogProps
             onChange={setOwnLanguage}
           />
         </div>
+        {!runsOnPhone() && <AiKeyNotice images compact />}
         <Approach options={options} change={change} original={first?.url} />
         {!isClose && <Topic options={options} change={change} onSubmit={submit} />}
         <Kept options={options} change={change} roles={roles} formula={formula} />

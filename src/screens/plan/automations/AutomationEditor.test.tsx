@@ -10,8 +10,11 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-async function openEditor(change: Partial<AutomationInput> = {}, configured: Record<string, boolean> = {}) {
-  const setup = { preferences: { textProvider: 'openai', imageProvider: 'openai' } }
+async function openEditor(
+  change: Partial<AutomationInput> = {},
+  configured: Record<string, boolean> = {},
+  setup: object = { preferences: { textProvider: 'openai', imageProvider: 'openai' } },
+) {
   vi.stubGlobal('fetch', async (address: string) =>
     Response.json(String(address).includes('ai/providers') ? setup : { configured, statuses: {} }),
   )
@@ -40,6 +43,15 @@ test('whoever still needs an AI connects it from the editor, and loses nothing t
   await page.getByRole('button', { name: 'KI-Einrichtung öffnen' }).click()
   expect(opened.mock.lastCall?.[0].detail).toEqual({ step: 'ai' })
   expect(onClose).not.toHaveBeenCalled()
+})
+
+test('whoever has the free ChatGPT plan reads that it makes no images, before photos go out in their place', async () => {
+  const preferences = { textProvider: 'chatgpt', imageProvider: 'chatgpt' }
+  const chatgpt = { signedIn: true, plan: 'free' }
+  const look = { templateIds: [], formatIds: [] }
+  await openEditor({ images: 'ai', look }, { chatgpt: true }, { preferences, chatgpt })
+  await page.getByRole('button', { name: /Prüfen/ }).click()
+  await expect.element(page.getByText(/kostenlosen ChatGPT-Plan lassen sich keine Bilder/)).toBeVisible()
 })
 
 test.each([true, false])(

@@ -1,9 +1,10 @@
 import { CalendarClock, TriangleAlert, Zap } from 'lucide'
 import { type JSX, useState } from 'react'
-import { aiKeyStatus, useAiSetup } from '../../../clients/ai-setup.ts'
+import { useAiSetup } from '../../../clients/ai-setup.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { openSetup } from '../../../clients/setup-marks.ts'
 import { userTimeZone } from '../../../clients/user-time-zone.ts'
+import { aiObstacle, OBSTACLE_TEXTS } from '../../../features/ai/ai-obstacle.ts'
 import { ChannelLogo } from '../../../kit/brand-marks.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
 import { InfoTip } from '../../../kit/InfoTip.tsx'
@@ -183,8 +184,7 @@ export function ReviewAside({ editor, slides, onOpenDraft }: ReviewAsideProps): 
   const { t } = useLocale()
   const { value, issues } = editor
   const isAutomatic = value.delivery === 'autopilot'
-  const setup = useAiSetup()
-  const needsKey = aiKeyStatus(setup, { images: value.images === 'ai' }) === 'missing'
+  const obstacle = aiObstacle(useAiSetup(), { images: value.images === 'ai' })
   return (
     <>
       <h3>{t(slides.length > 0 ? 'So sieht der nächste Entwurf aus' : 'Nächster Entwurf')}</h3>
@@ -210,11 +210,15 @@ export function ReviewAside({ editor, slides, onOpenDraft }: ReviewAsideProps): 
             : 'Bis zu 24 h vorher unter Planen › Braucht dich · du bekommst eine Mitteilung',
         )}
       </p>
-      {needsKey && (
+      {obstacle && (
         <p className="automation-line" data-tone="warn">
           <Icon icon={TriangleAlert} size={14} />
           <span>
-            {t('Verbinde zuerst einen KI-Anbieter in den Einstellungen.')}{' '}
+            {t(
+              obstacle === 'missing'
+                ? 'Verbinde zuerst einen KI-Anbieter in den Einstellungen.'
+                : OBSTACLE_TEXTS[obstacle].title,
+            )}{' '}
             {/* Over this dialog: whoever left it for the settings would lose what they typed. */}
             <LinkButton onClick={() => openSetup('ai')}>{t('KI-Einrichtung öffnen')}</LinkButton>
           </span>
