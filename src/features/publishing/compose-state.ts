@@ -1,4 +1,5 @@
 import { recordOf } from '../../models/core/json.ts'
+import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import {
   composeCaption,
   type PublishCopyView,
@@ -75,18 +76,19 @@ export function captionLayout({
   channels,
   youtubeEnabled,
   hasTiktok,
-  isByHand,
+  posts,
 }: {
   channels: readonly string[]
   youtubeEnabled: boolean
   hasTiktok: boolean
-  isByHand: (field: CopyField) => boolean
+  /** Of this slideshow. */
+  posts: readonly Pick<ListedPublication, 'channels' | 'youtubeEnabled'>[]
 }): CaptionLayout {
   const needsTitle = channels.includes('tiktok') || youtubeEnabled
-  // Further channels keep their text when they are sent to alone, as after a refusal. Of a post that was written for
-  // Instagram alone, that is Instagram's.
-  const isInstagrams = !hasTiktok || (isByHand('instagram') && !isByHand('tiktok'))
-  const isMain = needsTitle || (channels.length === 0 && !isInstagrams)
+  // Further channels keep the text that went out before, as when they are sent to alone after a refusal.
+  const isUsual =
+    posts.length > 0 ? posts.some((post) => post.channels?.tiktok || post.youtubeEnabled) : hasTiktok
+  const isMain = needsTitle || (channels.length === 0 && isUsual)
   return {
     main: isMain ? 'tiktok' : 'instagram',
     needsTitle,

@@ -321,7 +321,8 @@ export function useCompose(options: ComposeOptions): Compose {
   const contentGiven = given.content || preferences.remembered
   const captions = publishedCaptions(copy.values)
   const hasTiktok = accounts.some(({ channel, profiles }) => channel === 'tiktok' && profiles.length > 0)
-  const layout = captionLayout({ channels, youtubeEnabled: youtube, hasTiktok, isByHand: copy.isByHand })
+  const posts = history.publications.filter((post) => post.draftId === draftId)
+  const layout = captionLayout({ channels, youtubeEnabled: youtube, hasTiktok, posts })
   const { main } = layout
   const lastMain = useRef(main)
   const hasChosen = useRef(false)
