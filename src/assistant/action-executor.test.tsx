@@ -4,7 +4,7 @@ import { render } from 'vitest-browser-react'
 import { agentSurface, registerAgentSurface } from '../clients/agent-surfaces.ts'
 import { AUTOPILOT_CHECK_EVENT } from '../clients/autopilot-client.ts'
 import { setActiveWorkspace } from '../clients/workspace-scope.ts'
-import { closeDialogs, enterModalStack } from '../kit/modal-stack.ts'
+import { closeDialogs, enterModalStack, noteDirtyDialog } from '../kit/modal-stack.ts'
 import { ToastHost } from '../kit/toasts.tsx'
 import type { AssistantAction } from '../models/assistant/assistant-actions.ts'
 import type { AppSurface, EditorSurface } from '../models/assistant/assistant-surfaces.ts'
@@ -719,6 +719,18 @@ test('what failed once its person had opened another brand is not done for that 
   const again = await run(orders, () => true, undefined, undefined, undefined, undefined, meant)
   expect(again).toMatchObject([{ error: 'Eine andere Marke ist offen.' }])
   expect(createSlideshow).toHaveBeenCalledOnce()
+})
+
+test('the assistant opens no other brand over a dialog that is sending, or holds what isn’t saved', async () => {
+  const host = document.createElement('div')
+  const stops = vi.fn(async () => true)
+  leave.push(enterModalStack(host, stops))
+  noteDirtyDialog(host, true)
+  const step = vi.fn<ActionUi['step']>()
+  await run([['brand.switch', { workspaceId: 'other' }]], () => true, undefined, undefined, step)
+  // The way on, once that is over.
+  expect(step.mock.lastCall![1]).toMatchObject({ state: 'failed', recovery: 'retry' })
+  expect(stops).not.toHaveBeenCalled()
 })
 
 test('after a switch of brand that failed, nothing reaches the brand that stayed open', async () => {

@@ -27,7 +27,7 @@ import {
 } from '../clients/workspace-scope.ts'
 import { tellCutOff } from '../kit/cut-off.ts'
 import { isPhoneLayout } from '../kit/floating/media-queries.ts'
-import { isOccupied, pauseInWriting } from '../kit/occupied.ts'
+import { isOccupied, mayLeadOn } from '../kit/occupied.ts'
 import { recoveryOf } from '../models/ai/recovery.ts'
 import type { AssistantAction } from '../models/assistant/assistant-actions.ts'
 import type { AppSurface, EditorSurface } from '../models/assistant/assistant-surfaces.ts'
@@ -387,7 +387,9 @@ async function switchBrand({ args, ui, context }: Run): Promise<ActionDone> {
   if (!brand) throw new AppError('Diese Marke finde ich nicht.')
   const name = brand.brand || brand.name
   if (brand.id === activeWorkspaceId()) return done(ui.t('{brand} ist schon offen.', { brand: name }))
-  await pauseInWriting()
+  if (!(await mayLeadOn())) {
+    throw new AppError('Schließe zuerst den offenen Dialog.', { details: { recovery: 'retry' } })
+  }
   const before = agentSurface('app')
   if (!(await context.selectWorkspace(brand.id))) {
     throw new AppError('Die Marke konnte nicht gewechselt werden.')

@@ -24,6 +24,28 @@ test('the assistant hears of every automation, however many long topics they hav
   expect(context.device).toBe('phone')
 })
 
+test('the assistant hears what keeps an automation from posting, though that is switched on', async () => {
+  const missing = { status: 'paused', code: 'account-missing', channel: 'tiktok' }
+  // The first needs its owner; the others go on without.
+  const outcomes = [missing, { status: 'paused', code: 'busy' }, { status: 'scheduled' }, null]
+  const automations = [
+    ...outcomes.map((lastAutopilot) => ({ delivery: 'autopilot', lastAutopilot })),
+    { delivery: 'approval', lastAutopilot: missing },
+  ]
+  let sent = ''
+  vi.stubGlobal('window', {})
+  vi.stubGlobal('fetch', async (address: URL, { body }: RequestInit = {}) => {
+    if (address.pathname.includes('agent/turn')) sent = String(body)
+    return Response.json(address.pathname.includes('automations') ? { automations } : {})
+  })
+  const chat = [{ id: '1', role: 'user', text: 'Läuft alles?' }] as const
+  await askAssistant(chat, [], new AbortController().signal, () => {})
+  const { context } = JSON.parse(sent)
+  expect(context.automations.flatMap(({ waitsForUser = [] }) => waitsForUser)).toEqual([
+    'Autopilot pausiert: TikTok nicht verbunden',
+  ])
+})
+
 test('whoever takes back what was changed in a long storyboard gets all of it', async () => {
   let sent = ''
   vi.stubGlobal('window', {})

@@ -18,6 +18,11 @@ import { withShownTopics } from '../models/assistant/shown-topics.ts'
 import { type JsonRecord, recordOf, recordsOf } from '../models/core/json.ts'
 import { sha256Hex } from '../models/core/sha256.ts'
 import { sortedJson } from '../models/core/sorted-json.ts'
+import {
+  type AutopilotOutcome,
+  autopilotPauseText,
+  autopilotRemedy,
+} from '../models/planning/autopilot-state.ts'
 import { type ChatMessage, turnMessages } from './chat-messages.ts'
 
 const SUMMARY_FRESH_MS = 60_000
@@ -127,8 +132,10 @@ function describeAutomation({
   delivery,
   slideCount,
   images,
+  lastAutopilot,
 }: JsonRecord): JsonRecord {
   const { mode: topicsMode, theme, list } = recordOf(topics)
+  const last: AutopilotOutcome = delivery === 'autopilot' ? recordOf(lastAutopilot) : {}
   return {
     id,
     name,
@@ -143,5 +150,7 @@ function describeAutomation({
     delivery: delivery ?? 'approval',
     slideCount,
     images,
+    // Without it, whoever asks whether it posts would hear that it does.
+    ...(autopilotRemedy(last) && { waitsForUser: autopilotPauseText(last.code, last.channel) }),
   }
 }

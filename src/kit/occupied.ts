@@ -1,4 +1,4 @@
-import { isModalOpen } from './modal-stack.ts'
+import { hasDirtyDialog, isModalOpen } from './modal-stack.ts'
 import { isTextEntry, isWritingToAssistant } from './text-entry.ts'
 
 const PAUSE_MS = 2000
@@ -26,4 +26,13 @@ export function pauseInWriting(): Promise<void> {
     }
     window.addEventListener('keydown', typed, true)
   })
+}
+
+/**
+ * Whether what somebody asked for earlier may lead elsewhere, once they pause. A dialog that is sending, or holds what
+ * isn't saved, would stop for a question that nobody expects.
+ */
+export async function mayLeadOn(): Promise<boolean> {
+  await pauseInWriting()
+  return !hasDirtyDialog()
 }

@@ -6,7 +6,7 @@ import { wishFor } from '../../clients/page-wishes.ts'
 import { activeWorkspaceId, lastingFetch } from '../../clients/workspace-scope.ts'
 import { tellCutOff } from '../../kit/cut-off.ts'
 import { closeDialogs } from '../../kit/modal-stack.ts'
-import { isOccupied, pauseInWriting } from '../../kit/occupied.ts'
+import { isOccupied, mayLeadOn } from '../../kit/occupied.ts'
 import type { AppSurface } from '../../models/assistant/assistant-surfaces.ts'
 import { clipLine, describeSlide } from '../../models/assistant/describe-slide.ts'
 import { AppError } from '../../models/core/app-error.ts'
@@ -58,8 +58,8 @@ export function createAssistantTools(app: AppController): AppSurface {
 
   /** Its person may have opened a dialog, or gone on to write, since the assistant was asked. */
   async function leaveDialogs(): Promise<void> {
-    await pauseInWriting()
-    if (!(await closeDialogs())) throw new AppError('Schließe zuerst den offenen Dialog.')
+    if ((await mayLeadOn()) && (await closeDialogs())) return
+    throw new AppError('Schließe zuerst den offenen Dialog.', { details: { recovery: 'retry' } })
   }
 
   async function readLink(link: string): Promise<{ keyword: string }> {

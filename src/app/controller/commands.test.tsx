@@ -14,7 +14,7 @@ import {
 } from '../../clients/workspace-scope.ts'
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
 import { startedPublication } from '../../features/publications/publication-events.ts'
-import { enterModalStack } from '../../kit/modal-stack.ts'
+import { enterModalStack, noteDirtyDialog } from '../../kit/modal-stack.ts'
 import { ToastHost } from '../../kit/toasts.tsx'
 import { getCurrentLocale, setCurrentLocale } from '../../locales/translate.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
@@ -2373,6 +2373,16 @@ test('a slideshow that the assistant finishes while a dialog is open is kept, an
   expect(made).toEqual({ savedId: 'new' })
   expect(stays).not.toHaveBeenCalled()
   expect(titles()).toEqual(['Open'])
+})
+
+test('the assistant opens no page over a dialog that is sending, or holds what isn’t saved', async () => {
+  const host = document.createElement('div')
+  const stops = vi.fn(async () => true)
+  const closeDialog = enterModalStack(host, stops)
+  noteDirtyDialog(host, true)
+  const opened = createAssistantTools(app).navigate('plan').finally(closeDialog)
+  await expect(opened).rejects.toThrow('Schließe zuerst den offenen Dialog.')
+  expect(stops).not.toHaveBeenCalled()
 })
 
 test('a slideshow that the assistant finishes while somebody writes on the open one is kept, and the open one stays', async () => {
