@@ -3,6 +3,7 @@ import { normalizeProject } from './project-normalizer.ts'
 import { projectFromSlides, reconcileWithSlides, toLegacySlides } from './project-reconcile.ts'
 import {
   beatsOf,
+  type CaptionItem,
   captionStyleOf,
   commit,
   emptyProject,
@@ -378,7 +379,7 @@ describe('whoever writes on after a look at the film', () => {
   const lengths = (project: VideoProject, slides: object[]) =>
     normalizeProject(project, slides).shots.map(({ durationMs }) => durationMs)
   const voiceOver = { fileId: 'take', name: '', durationMs: 9000, offsetMs: 0, media: null }
-  const line = { id: 'a', anchor: 'audio', startMs: 0, endMs: 900, text: 'Riech', words: [] } as const
+  const line: CaptionItem = { id: 'a', anchor: 'audio', startMs: 0, endMs: 900, text: 'Riech', words: [] }
 
   test('gives the new words the time to be read, and takes it back with them', () => {
     for (const slides of [written, untimed]) {
