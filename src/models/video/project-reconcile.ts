@@ -105,6 +105,7 @@ export function legacyDurationMs(slide: unknown, index: number): number {
 export function reconcileWithSlides(
   stored: VideoProject,
   slides: readonly unknown[] | null | undefined,
+  { keepsTimes = false } = {},
 ): VideoProject {
   if (!Array.isArray(slides) || slides.length === 0) {
     return stored.shots.length === 0 ? stored : { ...stored, shots: [] }
@@ -133,12 +134,14 @@ export function reconcileWithSlides(
     return remembered !== undefined && (isReworded || isSameContent(remembered, slides[index], slides))
   }
   const added = [...slides.keys()].filter((index) => !shown.has(index) && !isLeftOut(index))
+  const newMs = keepsTimes ? DEFAULT_SLIDE_MS : undefined
   const all = endingWithCut(
-    added.reduce((others, index) => withShotFor(others, slides, index, keys[index]), kept),
+    added.reduce((others, index) => withShotFor(others, slides, index, keys[index], newMs), kept),
   )
-  const shots = isTimedByHand(project)
-    ? all
-    : all.map((shot) => ({ ...shot, durationMs: readableMs(appearanceOf(slides[shot.slideIndex])) }))
+  const shots =
+    keepsTimes || isTimedByHand(project)
+      ? all
+      : all.map((shot) => ({ ...shot, durationMs: readableMs(appearanceOf(slides[shot.slideIndex])) }))
   // A new shot may have the id of one that is gone.
   const shotIds = new Set(kept.map(({ id }) => id))
   const items = project.captions.items.filter(
@@ -220,6 +223,7 @@ function withShotFor(
   slides: readonly unknown[],
   slideIndex: number,
   slideKey = '',
+  untimedMs = readableMs(appearanceOf(slides[slideIndex])),
 ): Shot[] {
   const before = shots.findLastIndex((shot) => shot.slideIndex < slideIndex)
   const slide = slides[slideIndex]
@@ -227,9 +231,7 @@ function withShotFor(
     id: freeId(`shot-${slideKey}`, new Set(shots.map(({ id }) => id))),
     slideIndex,
     slideKey,
-    durationMs: hasStoredDuration(slide)
-      ? legacyDurationMs(slide, slideIndex)
-      : readableMs(appearanceOf(slide)),
+    durationMs: hasStoredDuration(slide) ? legacyDurationMs(slide, slideIndex) : untimedMs,
     transition: DEFAULT_TRANSITION,
     transitionMs: defaultTransitionMs(DEFAULT_TRANSITION),
   })
