@@ -43,3 +43,10 @@ test('a deletion that is taken back while the film is open leaves its planned po
   const shorter = normalizeProject(planned, slides.slice(1))
   expect(nameOf(normalizeProject(shorter, slides), slides)).toBe(nameOf(planned, slides))
 })
+
+test('a post keeps its time that was planned while a new slide still showed for three seconds', () => {
+  const planned = '7ed50b41d900328df5a29607e0ae6746ec2996cb756c651996ac3058af3612e0:'
+  const written = [...rewritten, slides[0]!]
+  expect(isSamePostedFilm(planned, nameOf(film, written))).toBe(true)
+  expect(isSamePostedFilm(planned, nameOf(film, slides))).toBe(false)
+})

@@ -4,6 +4,7 @@ import type { Draft } from '../drafts/draft-types.ts'
 import { exportPlan, publicationProject } from './export-plan.ts'
 import { normalizeVideoMusicSelection } from './music-selection.ts'
 import { normalizeProject } from './project-normalizer.ts'
+import { reconcileWithSlides } from './project-reconcile.ts'
 import type { VideoProject } from './video-project.ts'
 import { isVoiceAlone } from './voice-alone.ts'
 
@@ -17,8 +18,23 @@ export function postedFilm(
 ): string {
   // What follows the slides is stored in its repaired form, too, as soon as somebody looks at it.
   const project = publicationProject(normalizeProject(normalizeProject(stored, slides)))
+  const { music } = project.audio
+  // Posts that were planned before new words got their time are still named after the old ones.
+  const earlier = stored && publicationProject(reconcileWithSlides(stored, slides, { keepsTimes: true }))
+  const films = [...new Set([project, earlier ?? project].map(filmHash))].join('+')
+  // Whoever only looks at a film without music, or at a slideshow without a film, gets the music that suits it.
+  const isWithMusic = stored !== null && (music !== null || isVoiceAlone(project))
+  const name = `${films}:${isWithMusic ? sha256Hex(sortedJson(music)) : ''}`
+  // Without a film, its post plays what was chosen there.
+  const { trackId, excerptStart } = normalizeVideoMusicSelection(videoMusicSelection)
+  if (stored || !trackId) return name
+  const chosen = { trackId, excerptStartMs: Math.round((excerptStart ?? 0) * 1000) }
+  return `${name}:${sha256Hex(sortedJson(chosen))}`
+}
+
+function filmHash(project: VideoProject): string {
   const { shots, fades, audio } = exportPlan(project)
-  const { music, voiceOver, mix } = audio
+  const { voiceOver, mix } = audio
   const film = {
     shots,
     fades,
@@ -27,14 +43,7 @@ export function postedFilm(
     texts: project.shots.map(({ slideKey }) => project.textAnimations[slideKey] ?? {}),
     captions: project.captions.enabled && shownCaptions(project),
   }
-  // Whoever only looks at a film without music, or at a slideshow without a film, gets the music that suits it.
-  const isWithMusic = stored !== null && (music !== null || isVoiceAlone(project))
-  const name = `${sha256Hex(sortedJson(film))}:${isWithMusic ? sha256Hex(sortedJson(music)) : ''}`
-  // Without a film, its post plays what was chosen there.
-  const { trackId, excerptStart } = normalizeVideoMusicSelection(videoMusicSelection)
-  if (stored || !trackId) return name
-  const chosen = { trackId, excerptStartMs: Math.round((excerptStart ?? 0) * 1000) }
-  return `${name}:${sha256Hex(sortedJson(chosen))}`
+  return sha256Hex(sortedJson(film))
 }
 
 /** Whether the slideshow had a film of its own, with its music. */
@@ -57,7 +66,8 @@ function shownCaptions({ captions, shots, styles }: VideoProject) {
 
 /** What was only tried in the publishing panel since changes no post; what the studio plays does. */
 export function isSamePostedFilm(posted: string, current: string): boolean {
-  const [film, ownMusic, music = ownMusic] = posted.split(':')
-  const [currentFilm, currentMusic] = current.split(':')
-  return film === currentFilm && (!music || !currentMusic || music === currentMusic)
+  const [films = '', ownMusic, music = ownMusic] = posted.split(':')
+  const [currentFilms = '', currentMusic] = current.split(':')
+  const isSameFilm = currentFilms.split('+').some((film) => films.split('+').includes(film))
+  return isSameFilm && (!music || !currentMusic || music === currentMusic)
 }

@@ -72,6 +72,24 @@ export function projectFromSlides(
   return { ...project, shots: endingWithCut(project.shots) }
 }
 
+/** How long a scene is that nobody has timed: its words can be read. */
+function readableMs({ text }: Pick<KnownSlide, 'text'>): number {
+  const { totalDurationSeconds } = buildVideoSuggestion([{ title: text }], { pace: 'fast' })
+  return clamp(totalDurationSeconds * 1000, DEFAULT_SLIDE_MS, SHOT_MAX_MS)
+}
+
+/** Whether somebody has set a time, or made the film to what is heard in it. */
+function isTimedByHand({ shots, slides = [], audio, captions }: VideoProject): boolean {
+  return (
+    audio.voiceOver !== null ||
+    captions.items.some(({ anchor }) => anchor === 'audio') ||
+    shots.some(({ slideIndex, durationMs }) => {
+      const slide = slides[slideIndex]
+      return !slide || durationMs !== readableMs(slide)
+    })
+  )
+}
+
 /** The slide's stored length, else the time it takes to read it. */
 export function legacyDurationMs(slide: unknown, index: number): number {
   const stored = hasStoredDuration(slide) ? Number(recordOf(slide).videoDurationSeconds) : Number.NaN
@@ -81,11 +99,13 @@ export function legacyDurationMs(slide: unknown, index: number): number {
 
 /**
  * Shots stay with their slides after these were moved, edited, added or deleted elsewhere, and captions that nobody
- * wrote on say what their slide says. The film keeps its own order, and what was taken out of it stays out.
+ * wrote on say what their slide says. The film keeps its own order, and what was taken out of it stays out. Where nobody
+ * has set a time, its scenes last as long as their new words need: many only look at it before they go on writing.
  */
 export function reconcileWithSlides(
   stored: VideoProject,
   slides: readonly unknown[] | null | undefined,
+  { keepsTimes = false } = {},
 ): VideoProject {
   if (!Array.isArray(slides) || slides.length === 0) {
     return stored.shots.length === 0 ? stored : { ...stored, shots: [] }
@@ -114,9 +134,14 @@ export function reconcileWithSlides(
     return remembered !== undefined && (isReworded || isSameContent(remembered, slides[index], slides))
   }
   const added = [...slides.keys()].filter((index) => !shown.has(index) && !isLeftOut(index))
-  const shots = endingWithCut(
-    added.reduce((all, index) => withShotFor(all, slides, index, keys[index]), kept),
+  const newMs = keepsTimes ? DEFAULT_SLIDE_MS : undefined
+  const all = endingWithCut(
+    added.reduce((others, index) => withShotFor(others, slides, index, keys[index], newMs), kept),
   )
+  const shots =
+    keepsTimes || isTimedByHand(project)
+      ? all
+      : all.map((shot) => ({ ...shot, durationMs: readableMs(appearanceOf(slides[shot.slideIndex])) }))
   // A new shot may have the id of one that is gone.
   const shotIds = new Set(kept.map(({ id }) => id))
   const items = project.captions.items.filter(
@@ -198,6 +223,7 @@ function withShotFor(
   slides: readonly unknown[],
   slideIndex: number,
   slideKey = '',
+  untimedMs = readableMs(appearanceOf(slides[slideIndex])),
 ): Shot[] {
   const before = shots.findLastIndex((shot) => shot.slideIndex < slideIndex)
   const slide = slides[slideIndex]
@@ -205,7 +231,7 @@ function withShotFor(
     id: freeId(`shot-${slideKey}`, new Set(shots.map(({ id }) => id))),
     slideIndex,
     slideKey,
-    durationMs: hasStoredDuration(slide) ? legacyDurationMs(slide, slideIndex) : DEFAULT_SLIDE_MS,
+    durationMs: hasStoredDuration(slide) ? legacyDurationMs(slide, slideIndex) : untimedMs,
     transition: DEFAULT_TRANSITION,
     transitionMs: defaultTransitionMs(DEFAULT_TRANSITION),
   })

@@ -3,6 +3,7 @@ import { normalizeProject } from './project-normalizer.ts'
 import { projectFromSlides, reconcileWithSlides, toLegacySlides } from './project-reconcile.ts'
 import {
   beatsOf,
+  type CaptionItem,
   captionStyleOf,
   commit,
   emptyProject,
@@ -362,6 +363,38 @@ describe('a shot belongs to its slide', () => {
     const now = twins.with(1, photo('b', 'Etwas ganz anderes'))
     const { shots, textAnimations } = reconcileWithSlides(animated, now)
     expect(shots.map(({ slideKey }) => slideKey in textAnimations)).toEqual([false, true, false, false])
+  })
+})
+
+describe('whoever writes on after a look at the film', () => {
+  const letter = 'Ein Glas Wasser am Morgen macht wacher als der erste Kaffee. '.repeat(3)
+  const made = projectFromSlides(deck('ABC'))
+  // With their times from the film, as soon as anything was changed there. The last one was copied.
+  const written = deck('ABCD').map((shown, index) => ({
+    ...shown,
+    body: index % 2 ? letter : '',
+    videoDurationSeconds: 3,
+  }))
+  const untimed = written.map(({ videoDurationSeconds: _, ...shown }) => shown)
+  const lengths = (project: VideoProject, slides: object[]) =>
+    normalizeProject(project, slides).shots.map(({ durationMs }) => durationMs)
+  const voiceOver = { fileId: 'take', name: '', durationMs: 9000, offsetMs: 0, media: null }
+  const line: CaptionItem = { id: 'a', anchor: 'audio', startMs: 0, endMs: 900, text: 'Riech', words: [] }
+
+  test('gives the new words the time to be read, and takes it back with them', () => {
+    for (const slides of [written, untimed]) {
+      expect(lengths(made, slides)).toEqual([3000, 11_500, 3000, 11_500])
+    }
+    const saved = commit(normalizeProject(made, written), { fades: { ...made.fades, videoInMs: 500 } })
+    expect(lengths(saved, deck('ABC'))).toEqual([3000, 3000, 3000])
+  })
+
+  test.each<[string, Partial<VideoProject>]>([
+    ['times that somebody has set', { shots: made.shots.with(2, { ...made.shots[2]!, durationMs: 2500 }) }],
+    ['what goes with a recording', { audio: { ...made.audio, voiceOver } }],
+    ['what goes with subtitles', { captions: { ...made.captions, items: [line] } }],
+  ])('keeps %s', (_what, fields) => {
+    expect(lengths({ ...made, ...fields }, written).slice(0, 2)).toEqual([3000, 3000])
   })
 })
 

@@ -176,7 +176,10 @@ describe('after a slide was corrected', () => {
     const copied = [slides[0]!, ...slides]
     const corrected = copied.with(1, now[0]!)
     const said = lines(items.slice(0, 2))
-    const followed = [copied, corrected, copied].reduce(reconcileWithSlides, source)
+    const followed = [copied, corrected, copied].reduce<VideoProject>(
+      (film, shown) => reconcileWithSlides(film, shown),
+      source,
+    )
     expect(lines(resolveCaptions(followed))).toEqual([...said, ...said, 'Licht aus'])
   })
   test('what somebody wrote stays, until the new text is wanted', () => {
