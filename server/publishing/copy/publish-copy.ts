@@ -589,11 +589,14 @@ export function createPublishCopyService({
       return copyOf(draft)
     },
 
-    /** Whether simple texts stand in for those that an AI will write once it is back. */
+    /** Whether simple texts stand in for those that an AI will write once it is back. It is asked again. */
     areStandIns(draft: Draft): boolean {
-      const copy = this.ensure(draft)
-      const { engine, isAway = false } = stateOf(draft.id)
-      return copy !== null && !isTyped(copy) && engine === 'local' && isAway
+      const { engine, isAway } = stateOf(draft.id)
+      const copy = copyOf(draft)
+      // An AI whose answers are of no use would be paid for each.
+      if (!copy || isTyped(copy) || engine !== 'local' || !isAway) return false
+      this.ensure(draft)
+      return true
     },
 
     /** Words that were held up on their way, by a full disk or a lost connection, never replace newer ones of others. */
