@@ -478,6 +478,14 @@ test('whoever loads the page anew right after “Send now” hears that nothing 
   await page.getByRole('radio', { name: 'Reel', checked: true }).waitFor()
   expect(await account.inputValue()).toBe('second-tiktok')
   await button('Close').click()
+  // They look at another slideshow first.
+  for (const title of ['What changed', 'A slow Sunday']) await openDraft(page, title)
+  await button(/^Publish(?!ed)/)
+    .last()
+    .click()
+  await page.getByRole('radio', { name: 'Reel', checked: true }).waitFor()
+  expect(await account.inputValue()).toBe('second-tiktok')
+  await button('Close').click()
 })
 
 test('whoever loads the page anew while the service prepares a post hears that nothing was sent, and finds it ready', async () => {

@@ -49,6 +49,7 @@ import { PublicationResultCard } from '../publications/PublicationResultCard.tsx
 import { ComposeView } from './ComposeView.tsx'
 import { createPublishing, queuedChannels } from './create-publishing.ts'
 import { EarlierAttempts } from './EarlierAttempts.tsx'
+import { forgetChoices } from './kept-choices.ts'
 import {
   forgetPrepare,
   inflightKey,
@@ -412,6 +413,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     show: setShown,
     onPrepared: () => {
       panel.onPrepared()
+      forgetChoices(draftId)
       // What was switched for this post says nothing of the next one.
       offered.current = chosen
       setRetryReady(false)

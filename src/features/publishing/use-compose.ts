@@ -26,6 +26,7 @@ import {
   gateMessage,
   publishedCaptions,
 } from './compose-state.ts'
+import { keepChoices, keptChoices } from './kept-choices.ts'
 import type { PublishingPanelProps } from './PublishingPanel.tsx'
 import { panelRequest } from './panel-requests.ts'
 import {
@@ -188,7 +189,11 @@ export function useCompose(options: ComposeOptions): Compose {
 
   const withdraw = useCallback(() => setGiven((last) => ({ ...last, content: false })), [])
   const handedOn = accountsHandedOn(history.publications, panel)
-  const [picked, setPicked] = useState<AccountChoice>({})
+  const [picked, setPicked] = useState<AccountChoice>(() => keptChoices(draftId).accounts ?? {})
+  const pick = (accounts: AccountChoice) => {
+    keepChoices(draftId, { accounts: { ...keptChoices(draftId).accounts, ...accounts } })
+    setPicked((last) => ({ ...last, ...accounts }))
+  }
   const video = usePublishVideo({
     panel,
     workspaceId,
@@ -200,7 +205,7 @@ export function useCompose(options: ComposeOptions): Compose {
   usePageWish('post-choices', ({ draftId: wanted, choices }) => {
     // By then it has looked up what the last post was.
     if (wanted !== draftId || !open || !history.ready) return false
-    setPicked((last) => ({ ...last, ...choices.accounts }))
+    pick(choices.accounts)
     video.setInstagramMediaType(choices.instagramMediaType)
     return true
   })
@@ -472,7 +477,7 @@ export function useCompose(options: ComposeOptions): Compose {
       inUse.map(({ channel, profiles }) => [channel, profiles.map((profile) => profile.expectedHandle)]),
     ),
     selectProfile(channel, profileId) {
-      setPicked((last) => ({ ...last, [channel]: profileId }))
+      pick({ [channel]: profileId })
       withdraw()
     },
     rights: { ...given, ...preferences },

@@ -18,6 +18,7 @@ import {
 } from '../../models/video/slide-timing.ts'
 import type { MusicPickerProps } from '../music/use-music-choice.ts'
 import { useMissingVoice, VOICE_MISSING } from '../video-studio/use-missing-voice.ts'
+import { keepChoices, keptChoices } from './kept-choices.ts'
 import type { PublishingPanelProps } from './PublishingPanel.tsx'
 import type { AccountProjection } from './publish-blockers.ts'
 
@@ -102,7 +103,8 @@ export function usePublishVideo({
   // Whoever looks at the new version of a reel wants a reel.
   const takeLastType = useEffectEvent(() => {
     const last = history.publications.find((post) => post.draftId === draftId && post.channels?.instagram)
-    if (last?.instagramMediaType) setInstagramMediaType(last.instagramMediaType)
+    const type = keptChoices(draftId).instagramMediaType ?? last?.instagramMediaType
+    if (type) setInstagramMediaType(type)
   })
   const isOpened = open && history.ready
   const wasOpened = useRef(false)
@@ -150,6 +152,7 @@ export function usePublishVideo({
     isChecking: isNative && accounts.known === undefined && accounts.isLoading,
     instagramMediaType,
     setInstagramMediaType(type) {
+      keepChoices(draftId, { instagramMediaType: type })
       setInstagramMediaType(type)
       onChanged()
     },
