@@ -3,8 +3,9 @@ import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { agentSurface, registerAgentSurface } from '../clients/agent-surfaces.ts'
 import { AUTOPILOT_CHECK_EVENT } from '../clients/autopilot-client.ts'
+import { beginPageWork } from '../clients/page-work.ts'
 import { setActiveWorkspace } from '../clients/workspace-scope.ts'
-import { closeDialogs, enterModalStack, noteDirtyDialog } from '../kit/modal-stack.ts'
+import { closeDialogs, enterModalStack } from '../kit/modal-stack.ts'
 import { ToastHost } from '../kit/toasts.tsx'
 import type { AssistantAction } from '../models/assistant/assistant-actions.ts'
 import type { AppSurface, EditorSurface } from '../models/assistant/assistant-surfaces.ts'
@@ -721,11 +722,10 @@ test('what failed once its person had opened another brand is not done for that 
   expect(createSlideshow).toHaveBeenCalledOnce()
 })
 
-test('the assistant opens no other brand over a dialog that is sending, or holds what isn’t saved', async () => {
+test('the assistant opens no other brand over a dialog that is sending', async () => {
   const host = document.createElement('div')
   const stops = vi.fn(async () => true)
-  leave.push(enterModalStack(host, stops))
-  noteDirtyDialog(host, true)
+  leave.push(enterModalStack(host, stops), beginPageWork())
   const step = vi.fn<ActionUi['step']>()
   await run([['brand.switch', { workspaceId: 'other' }]], () => true, undefined, undefined, step)
   // The way on, once that is over.

@@ -1,4 +1,5 @@
-import { hasDirtyDialog, isModalOpen } from './modal-stack.ts'
+import { pageWorks } from '../clients/page-work.ts'
+import { isModalOpen } from './modal-stack.ts'
 import { isTextEntry, isWritingToAssistant } from './text-entry.ts'
 
 const PAUSE_MS = 2000
@@ -29,10 +30,10 @@ export function pauseInWriting(): Promise<void> {
 }
 
 /**
- * Whether what somebody asked for earlier may lead elsewhere, once they pause. A dialog that is sending, or holds what
- * isn't saved, would stop for a question that nobody expects.
+ * Whether what somebody asked for earlier may lead elsewhere, once they pause. A dialog that is sending would stop for a
+ * question that nobody expects.
  */
 export async function mayLeadOn(): Promise<boolean> {
   await pauseInWriting()
-  return !hasDirtyDialog()
+  return !(isModalOpen() && pageWorks())
 }

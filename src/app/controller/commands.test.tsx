@@ -1,10 +1,11 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render, renderHook } from 'vitest-browser-react'
 import { openStreams } from '../../../tests/support/live-streams.ts'
 import { refreshAiSetup } from '../../clients/ai-setup.ts'
 import { keepIdea, releaseTypedIdeas } from '../../clients/kept-idea.ts'
 import { isPlanned, joinPlan } from '../../clients/lasting-plans.ts'
+import { beginPageWork } from '../../clients/page-work.ts'
 import type { BrandState } from '../../clients/state-reader.ts'
 import {
   readWorkspaceView,
@@ -14,7 +15,7 @@ import {
 } from '../../clients/workspace-scope.ts'
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
 import { startedPublication } from '../../features/publications/publication-events.ts'
-import { enterModalStack, noteDirtyDialog } from '../../kit/modal-stack.ts'
+import { enterModalStack } from '../../kit/modal-stack.ts'
 import { ToastHost } from '../../kit/toasts.tsx'
 import { getCurrentLocale, setCurrentLocale } from '../../locales/translate.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
@@ -2375,12 +2376,14 @@ test('a slideshow that the assistant finishes while a dialog is open is kept, an
   expect(titles()).toEqual(['Open'])
 })
 
-test('the assistant opens no page over a dialog that is sending, or holds what isn’t saved', async () => {
+test('the assistant opens no page over a dialog that is sending', async () => {
   const host = document.createElement('div')
   const stops = vi.fn(async () => true)
-  const closeDialog = enterModalStack(host, stops)
-  noteDirtyDialog(host, true)
-  const opened = createAssistantTools(app).navigate('plan').finally(closeDialog)
+  const ends = [enterModalStack(host, stops), beginPageWork()]
+  const opened = createAssistantTools(app).navigate('plan')
+  onTestFinished(() => {
+    for (const end of ends) end()
+  })
   await expect(opened).rejects.toThrow('Schließe zuerst den offenen Dialog.')
   expect(stops).not.toHaveBeenCalled()
 })
