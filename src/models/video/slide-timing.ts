@@ -1,6 +1,7 @@
 import { AppError } from '../core/app-error.ts'
 import { isRecord, recordOf } from '../core/json.ts'
 import { clamp, smoothstep } from '../core/numbers.ts'
+import { withBlanksBetweenWords } from '../core/text.ts'
 import { type VideoTransition, validateVideoDuration, validateVideoTransition } from './stored-timing.ts'
 
 export {
@@ -41,7 +42,8 @@ export function automaticSlideTiming(slide: unknown, index = 0): { duration: num
   const layerTexts = (Array.isArray(layers) ? layers : [])
     .filter((layer) => isRecord(layer) && layer.type === 'text' && layer.visible !== false)
     .map((layer) => layer.text)
-  const text = [title, body, ...layerTexts].filter(Boolean).join(' ').replace(/[*_#]/g, '').trim()
+  const shown = [title, body, ...layerTexts].filter(Boolean).join(' ').replace(/[*_#]/g, '')
+  const text = withBlanksBetweenWords(shown).trim()
   const words = text === '' ? 0 : text.split(/\s+/).length
   return { duration: Math.max(index === 0 ? 4 : 5, Math.ceil(1.5 + words / 2.6)), words }
 }
