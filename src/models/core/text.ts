@@ -34,11 +34,3 @@ export function foldText(text: string): string {
     .replaceAll('ł', 'l')
     .replaceAll('ı', 'i')
 }
-
-const SPACELESS = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}ー]{1,2}|\p{Script=Thai}{1,5}/gu
-
-/**
- * For whoever counts words by the blanks between them. Where a language has none, two signs of Chinese or Japanese say
- * as much as a word, and five of Thai.
- */
-export const withBlanksBetweenWords = (text: string): string => text.replace(SPACELESS, '$& ')

@@ -1,4 +1,3 @@
-import { withBlanksBetweenWords } from '../core/text.ts'
 import type { BreakdownFacts, BreakdownSlide } from './breakdown-taxonomy.ts'
 
 const EMOJI = /\p{Extended_Pictographic}/u
@@ -7,9 +6,12 @@ export function hasEmoji(text: string): boolean {
   return EMOJI.test(text)
 }
 
+/** Without blanks between words, two signs of Chinese or Japanese say as much as a word, and five of Thai. */
+const SPACELESS = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}ー]{1,2}|\p{Script=Thai}{1,5}/gu
+
 /** Words as people count them: "e-mails" and "don't" are one each. The similarity guard splits them. */
 export function countSlideWords(text: string): number {
-  const words = withBlanksBetweenWords(text.replace(/\p{Extended_Pictographic}/gu, ' '))
+  const words = text.replace(/\p{Extended_Pictographic}/gu, ' ').replace(SPACELESS, '$& ')
   return words.match(/[\p{L}\p{N}][\p{L}\p{M}\p{N}'’-]*/gu)?.length ?? 0
 }
 
