@@ -1,6 +1,6 @@
 import { recordOf } from '../core/json.ts'
 import { clamp } from '../core/numbers.ts'
-import { followSlideTexts, withNewCaptions } from './captions/followed-captions.ts'
+import { followSlideTexts, withNewCaptions, writtenShotIds } from './captions/followed-captions.ts'
 import { rememberGone, withReturned } from './gone-slides.ts'
 import {
   appearanceOf,
@@ -79,13 +79,16 @@ function readableMs({ text }: Pick<KnownSlide, 'text'>): number {
 }
 
 /** Whether somebody has set a time, or made the film to what is heard in it. */
-function isTimedByHand({ shots, slides = [], audio, captions }: VideoProject): boolean {
+function isTimedByHand(
+  { shots, slides = [], audio, captions }: VideoProject,
+  written: ReadonlySet<string>,
+): boolean {
   return (
     audio.voiceOver !== null ||
     captions.items.some(({ anchor }) => anchor === 'audio') ||
-    shots.some(({ slideIndex, durationMs }) => {
+    shots.some(({ id, slideIndex, durationMs }) => {
       const slide = slides[slideIndex]
-      return !slide || durationMs !== readableMs(slide)
+      return !slide || (durationMs !== readableMs(slide) && !written.has(id))
     })
   )
 }
@@ -138,10 +141,16 @@ export function reconcileWithSlides(
   const all = endingWithCut(
     added.reduce((others, index) => withShotFor(others, slides, index, keys[index], newMs), kept),
   )
+  // Captions that somebody wrote need their time, also where the slide says less now.
+  const written = writtenShotIds(project)
   const shots =
-    keepsTimes || isTimedByHand(project)
+    keepsTimes || isTimedByHand(project, written)
       ? all
-      : all.map((shot) => ({ ...shot, durationMs: readableMs(appearanceOf(slides[shot.slideIndex])) }))
+      : all.map((shot) =>
+          written.has(shot.id)
+            ? shot
+            : { ...shot, durationMs: readableMs(appearanceOf(slides[shot.slideIndex])) },
+        )
   // A new shot may have the id of one that is gone.
   const shotIds = new Set(kept.map(({ id }) => id))
   const items = project.captions.items.filter(

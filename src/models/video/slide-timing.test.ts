@@ -36,6 +36,11 @@ describe('reading time', () => {
     test(`slide ${index + 1} with ${count} words is shown ${seconds} s`, () =>
       expect(automaticSlideTiming(words(count), index)).toEqual({ duration: seconds, words: count }))
   }
+  test('a slide without blanks between its words is shown until it has been read', () => {
+    // "Drink a glass of water right after getting up."
+    const body = '起きたらすぐに水を一杯飲む。'.repeat(4)
+    expect(automaticSlideTiming({ title: '朝の習慣', body }, 1).duration).toBeGreaterThanOrEqual(9)
+  })
   test('hidden text layers and marks do not count', () => {
     const layers = [
       { type: 'text', text: 'eins zwei' },

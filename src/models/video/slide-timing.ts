@@ -35,13 +35,17 @@ export function normalizeVideoTransition(
   return isMissing ? fallbackTransition : validateVideoTransition(value, index)
 }
 
+/** Without blanks between words, three signs of Chinese or Japanese are read in the time of one, and five of Thai. */
+const SPACELESS = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}ー]{1,3}|\p{Script=Thai}{1,5}/gu
+
 /** How long a slide without a stored duration is shown so that its words can be read. */
 export function automaticSlideTiming(slide: unknown, index = 0): { duration: number; words: number } {
   const { title, body, layers } = recordOf(slide)
   const layerTexts = (Array.isArray(layers) ? layers : [])
     .filter((layer) => isRecord(layer) && layer.type === 'text' && layer.visible !== false)
     .map((layer) => layer.text)
-  const text = [title, body, ...layerTexts].filter(Boolean).join(' ').replace(/[*_#]/g, '').trim()
+  const shown = [title, body, ...layerTexts].filter(Boolean).join(' ').replace(/[*_#]/g, '')
+  const text = shown.replace(SPACELESS, '$& ').trim()
   const words = text === '' ? 0 : text.split(/\s+/).length
   return { duration: Math.max(index === 0 ? 4 : 5, Math.ceil(1.5 + words / 2.6)), words }
 }

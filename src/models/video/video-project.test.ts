@@ -396,6 +396,18 @@ describe('whoever writes on after a look at the film', () => {
   ])('keeps %s', (_what, fields) => {
     expect(lengths({ ...made, ...fields }, written).slice(0, 2)).toEqual([3000, 3000])
   })
+
+  test('keeps the time of captions that somebody wrote, whose words are taken off the slide', () => {
+    const film = projectFromSlides(written.map(({ videoDurationSeconds: _, ...shown }) => shown))
+    const { id: shotId } = film.shots[1]!
+    const items: CaptionItem[] = [{ ...line, anchor: 'shot', shotId, spanMs: 11_000, saidKey: 'other' }]
+    const captioned = commit(film, { captions: { ...film.captions, items } })
+    const shorter = normalizeProject(captioned, deck('ABCD'))
+    expect(lengths(shorter, deck('ABCD'))).toEqual([3000, 11_500, 3000, 3000])
+    // The others still follow their words.
+    const longer = deck('ABCD').map((shown) => ({ ...shown, body: letter }))
+    expect(lengths(commit(shorter, {}), longer)).toEqual([11_500, 11_500, 11_500, 11_500])
+  })
 })
 
 test('slides get back the nearest timing they can store', () => {

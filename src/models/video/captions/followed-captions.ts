@@ -43,6 +43,14 @@ const takenIds = ({ captions }: VideoProject) => new Set(captions.items.map(({ i
 
 const knownKeyOf = (items: readonly ShotCaption[]) => items.find(({ saidKey }) => saidKey)?.saidKey
 
+/** The shots with captions that somebody wrote: they say something else than the slides that they were made from. */
+export function writtenShotIds(project: VideoProject): Set<string> {
+  const written = captionsBySlide(project, []).filter(
+    ({ items, text }) => textKey(text) !== knownKeyOf(items),
+  )
+  return new Set(written.flatMap(({ items }) => items.map(({ shotId }) => shotId)))
+}
+
 /** After a slide was corrected, its captions say the same. Those that somebody wrote on stay as they are. */
 export function followSlideTexts(project: VideoProject, slides: readonly unknown[]): VideoProject {
   const changes = new Map<string, CaptionItem[]>()
