@@ -12,6 +12,7 @@ export default {
   // Home: problems with a pasted link
   'Instagram-Links kann Radarez noch nicht öffnen. Nimm einen TikTok-Foto-Link.': 'Radarez can’t open Instagram links yet. Use a TikTok photo link.',
   'Kurzlinks gehen noch nicht. Öffne ihn einmal und kopiere die volle Adresse.': "Short links don't work yet. Open the link once and copy the full address.",
+  'In Entdecken lesen': 'Read it in Discover',
   'Das ist ein Video. Radarez analysiert Foto-Slideshows (…/photo/…).': 'That’s a video. Radarez analyzes photo slideshows (…/photo/…).',
   'Füge den Link zu einem einzelnen Beitrag ein.': 'Paste the link to a single post.',
   'Nur TikTok-Links zu Foto-Slideshows.': 'Only TikTok links to photo slideshows.',

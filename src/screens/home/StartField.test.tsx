@@ -55,7 +55,7 @@ test('a link that has led to its post is gone the next time', async () => {
   vi.restoreAllMocks()
 })
 
-test('a niche is looked into on Discover, and an unusable link is explained', async () => {
+test('a niche or a link that TikTok’s app copies leads to Discover, and an unusable link is explained', async () => {
   const navigate = vi.fn()
   const idea = vi.fn()
   await render(<StartField onIdea={idea} onInspect={vi.fn()} onNavigate={navigate} />)
@@ -64,6 +64,11 @@ test('a niche is looked into on Discover, and an unusable link is explained', as
   await field.fill('https://vm.tiktok.com/ZGe123/')
   await page.getByRole('button').click()
   await expect.element(page.getByText(/^Kurzlinks gehen noch nicht/)).toBeVisible()
+  await page.getByRole('button', { name: 'In Entdecken lesen' }).click()
+  expect(navigate).toHaveBeenCalledExactlyOnceWith('discover')
+  expect(hasWish('discover')).toBe(true)
+  dropWishesBut('')
+  navigate.mockClear()
 
   await field.fill('cold plunges')
   await page.getByRole('button').click()

@@ -27,6 +27,8 @@ const WAYS = [
 const ICONS = { empty: Lightbulb, link: Link, niche: Compass, idea: Lightbulb }
 const MAX_LENGTH = 600
 
+const NO_PROBLEM = { message: '', canRetry: false, shortLink: '' }
+
 /** A phone says where slideshows are made before somebody types an idea. */
 const wayHint = (kind: (typeof WAYS)[number]['kind']) =>
   kind === 'idea' && runsOnPhone() ? 'Am Mac verfügbar' : INTENT_HINTS[kind]
@@ -45,7 +47,7 @@ export function StartField({
   const forgetUsed = useEffectEvent(() => isUsed.current && setText(''))
   useEffect(() => () => void forgetUsed(), [])
   const [busy, setBusy] = useState(false)
-  const [problem, setProblem] = useState({ message: '', canRetry: false })
+  const [problem, setProblem] = useState(NO_PROBLEM)
   /** Whoever goes elsewhere while a link is looked up is not called away from there. */
   const isShown = useIsShown()
   const intent = detectStartIntent(text)
@@ -62,22 +64,27 @@ export function StartField({
     setBusy(false)
     if (result.kind === 'existing' || result.kind === 'capture') return
     isUsed.current = false
-    if (result.kind === 'unsupported') setProblem({ message: LINK_PROBLEMS[result.reason], canRetry: false })
-    else setProblem({ message: result.message, canRetry: true })
+    if (result.kind === 'unsupported') {
+      const shortLink = result.reason === 'short-link' ? link.url : ''
+      setProblem({ ...NO_PROBLEM, message: LINK_PROBLEMS[result.reason], shortLink })
+    } else setProblem({ ...NO_PROBLEM, message: result.message, canRetry: true })
+  }
+
+  function discover(search: string): void {
+    isUsed.current = true
+    wishFor('discover', { search, start: false })
+    onNavigate('discover')
   }
 
   function submit(event: FormEvent): void {
     event.preventDefault()
     if (busy) return
-    setProblem({ message: '', canRetry: false })
+    setProblem(NO_PROBLEM)
     isUsed.current = true
     if (intent.kind === 'empty') input.current?.focus()
     else if (intent.kind === 'link') void openLink(intent.link)
     else if (intent.kind === 'idea') onIdea(intent.text)
-    else {
-      wishFor('discover', { search: intent.text, start: false })
-      onNavigate('discover')
-    }
+    else discover(intent.text)
   }
 
   return (
@@ -96,7 +103,7 @@ export function StartField({
             onChange={(event) => {
               isUsed.current = false
               setText(event.target.value)
-              setProblem({ message: '', canRetry: false })
+              setProblem(NO_PROBLEM)
             }}
           />
           <Button type="submit" look="primary" size="main" trailing={ArrowRight} busy={busy}>
@@ -115,6 +122,12 @@ export function StartField({
           {problem.canRetry && (
             <Button type="submit" size="compact">
               {t('Erneut versuchen')}
+            </Button>
+          )}
+          {/* The links that TikTok's app copies. On a phone, there are no others. */}
+          {problem.shortLink && (
+            <Button size="compact" onClick={() => discover(problem.shortLink)}>
+              {t('In Entdecken lesen')}
             </Button>
           )}
         </p>
