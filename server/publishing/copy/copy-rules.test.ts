@@ -122,6 +122,20 @@ test('slides that speak through added texts alone have a post about these', () =
   expect(tiktok).toBe('Fix a flat tyre. Find the hole in a bowl of water.')
 })
 
+test('what is hidden on a slide is not told in its post', () => {
+  const slides = [
+    {
+      title: 'Red flags',
+      design: { titleVisible: false },
+      layers: [{ type: 'text', text: 'Fix a flat tyre' }],
+    },
+    { title: 'Find the hole', body: 'Now €5 off', design: { bodyOpacity: 0 } },
+    { layers: [{ type: 'text', text: '@fina' }] },
+  ]
+  const { tiktok } = fallbackPublishCopy({ ...draft('Unbenannt'), slides } as unknown as Draft)
+  expect(tiktok).toBe('Fix a flat tyre. Find the hole.')
+})
+
 test('the post of a variant says what it is about, not how it opens', () => {
   const { tiktok } = fallbackPublishCopy(
     draft('Bird calls · Question · Progress so far', 'Who sings at dawn?'),

@@ -64,7 +64,7 @@ export function createAiCommands(host: EditorHost, deck: OpenDeck): Pick<EditorC
           neighbours: slides
             .filter((_, index) => index !== slideIndex)
             .slice(0, 4)
-            .map((slide) => Object.values(mainWords(slide)).find(Boolean)),
+            .map((slide) => Object.values(mainWords(slide, slides)).find(Boolean)),
         }
         const answer = await askOnce<{ options?: string[] }>('studio/text-assist', body, {
           timeoutMs: TIMEOUT_MS,
