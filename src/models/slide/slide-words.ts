@@ -1,4 +1,5 @@
 import { recordsOf } from '../core/json.ts'
+import { isNotesHeader } from './notes-header.ts'
 import type { TextLayer } from './slide-types.ts'
 import { isTextRoleVisible } from './text-frames.ts'
 import { plainText } from './text-spans.ts'
@@ -25,6 +26,7 @@ export const isShownText = (layer: object): layer is TextLayer => {
 export const addedTexts = ({ layers }: WrittenSlide): string[] =>
   recordsOf(layers)
     .filter(isShownText)
+    .filter((layer) => !isNotesHeader(layer))
     .map(({ text }) => plainText(text).trim())
 
 const HANDLE_OR_ADDRESS = /(?<!\S)(?:@\S+|\S+\.\p{L}{2,}(?:\/\S*)?)(?!\S)/gu
