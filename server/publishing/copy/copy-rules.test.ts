@@ -91,7 +91,7 @@ test('a question on a slide stays one in the post text', () => {
   expect(tiktok).toBe('Oktopusse. Was stimmt? Schau nach. Weniger: Drei genügen. Bis bald: Ida.')
 })
 
-test.each(['お湯は九十三度です。', '„Weniger ist mehr.“', 'Los geht’s 👩🏽‍🍳'])(
+test.each(['お湯は九十三度です。', '„Weniger ist mehr.“', 'Los geht’s 👩🏽‍🍳', 'An dich,'])(
   'a slide that says "%s" gets no second end in the post text',
   (title) => {
     const slides = [{ title }, { title: '温度は？', body: title }]

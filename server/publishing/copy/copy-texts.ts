@@ -39,8 +39,8 @@ export function cleanTitle(value: unknown): string {
 /** "#3" is a place in a list, and no hashtag. */
 const PLACE = new RegExp(`#(?=\\p{N}+(?!${HASHTAG_LETTER}))`, 'gu')
 
-/** With a mark of any script, which a quotation may close behind, or with an emoji. */
-const ENDED = /(?:[\p{Sentence_Terminal}…:][\p{Pe}\p{Pf}\p{Pi}"]*|\p{RGI_Emoji})$/v
+/** With a mark of any script, which a quotation may close behind, or with an emoji. "To my love," goes on. */
+const ENDED = /(?:[\p{Sentence_Terminal}…:,][\p{Pe}\p{Pf}\p{Pi}"]*|\p{RGI_Emoji})$/v
 
 function sentence(value: unknown): string {
   const text = oneLine(cleanLine(value).replace(PLACE, '').replace(HASHTAG, ' '))
