@@ -51,6 +51,12 @@ export function mainWords(slide: WrittenSlide, slides: readonly WrittenSlide[] =
   return { title: first, body: others.join('\n') }
 }
 
+/** What is read first on it, to name it by. */
+export function firstWords(slide: WrittenSlide, slides?: readonly WrittenSlide[]): string {
+  const { title, body } = mainWords(slide, slides)
+  return title || body
+}
+
 /** What a picture shows. A slide that says nothing gets one of what the slideshow is about. */
 export const wordsToShow = (slide: WrittenSlide, slides: readonly WrittenSlide[]): object | undefined =>
   [slide, ...slides].map((each) => mainWords(each, slides)).find(({ title, body }) => title || body)

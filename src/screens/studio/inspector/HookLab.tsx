@@ -14,7 +14,7 @@ import { type Recovery, recoveryOf } from '../../../models/ai/recovery.ts'
 import { messageOf } from '../../../models/core/app-error.ts'
 import { normalizeContentLanguage } from '../../../models/language/content-language.ts'
 import { writtenLanguage } from '../../../models/language/detect-language.ts'
-import { mainWords, shownText } from '../../../models/slide/slide-words.ts'
+import { firstWords, shownText } from '../../../models/slide/slide-words.ts'
 import { plainText } from '../../../models/slide/text-spans.ts'
 import { useEditor } from '../editor-state.ts'
 import { createLastingState, useLastingState } from '../lasting-state.ts'
@@ -78,7 +78,7 @@ export function HookLab(): JSX.Element {
       topic: plainText(topic),
       format,
       language: language ?? ownLanguage,
-      slides: slides.slice(1, 8).map((slide) => Object.values(mainWords(slide, slides)).find(Boolean)),
+      slides: slides.slice(1, 8).map((slide) => firstWords(slide, slides)),
     }
     try {
       const answer = await askOnce<{ variants?: Hook[] }>('studio/hooks', body, {
