@@ -7,7 +7,7 @@ const added = (...texts: string[]) => texts.map((text) => ({ type: 'text', text 
 
 test.each([
   ['title and text', { title: 'Balkon', body: 'im Mai', layers: added('Neu') }, 'Balkon', 'im Mai'],
-  ['added texts alone', { layers: added('Tomaten', 'ab Mai') }, 'Tomaten', 'ab Mai'],
+  ['added texts alone', { layers: added('Warte...was', 'ab Mai') }, 'Warte...was', 'ab Mai'],
   [
     'words in place of those that were hidden or faded out',
     {
@@ -21,7 +21,7 @@ test.each([
   ],
   [
     'a handle, an address and the name that stands on each',
-    { layers: added('@fina', 'fina.de/tips', 'Fina') },
+    { layers: added('@fina', 'https://fina.de/tips', 'Fina') },
     '',
     '',
   ],

@@ -29,9 +29,9 @@ export const addedTexts = ({ layers }: WrittenSlide): string[] =>
     .filter((layer) => !isNotesHeader(layer))
     .map(({ text }) => plainText(text).trim())
 
-const HANDLE_OR_ADDRESS = /(?<!\S)(?:@\S+|\S+\.\p{L}{2,}(?:\/\S*)?)(?!\S)/gu
+const HANDLE_OR_ADDRESS = /(?<!\S)(?:@\S+|(?:https?:\/\/)?(?:[\p{L}\p{N}-]+\.)+\p{L}{2,}(?:\/\S*)?)(?!\S)/gu
 
-/** Of the texts on one slide, those that say something: neither a handle, nor a name, which stands on several slides. */
+/** Of the texts on one slide, those that say something: neither a handle, nor a name or footer, which stands on several slides. */
 export const sentencesOf = (texts: readonly string[], onEach: readonly (readonly string[])[]): string[] =>
   texts.filter(
     (text) =>
