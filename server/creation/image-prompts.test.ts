@@ -18,12 +18,14 @@ test('a picture in a chosen style shows what its slide says by now, also in adde
   expect(imageIdea({ title: 'Rad flicken', body: 'Im Hof', imagePrompt }, 0, 'Nook')).toMatch(
     /Cinematic still life.*Visual subject: Rad flicken Context: Im Hof Background/,
   )
-  const layers = [{ type: 'text', text: 'Tomaten ziehen' }]
-  const [cover, aside, empty] = [{ title: 'Balkon', layers }, { title: '', layers }, { layers: [] }]
-  const shown = [cover, aside, empty].map((slide) => wordsToShow(slide, [cover, aside, empty]))
-  expect(shown).toEqual([
+  const slides = [
+    { title: 'Balkon' },
+    { title: '', layers: [{ type: 'text', text: 'Tomaten ziehen' }] },
+    { layers: [{ type: 'text', text: '@fina' }] },
+  ]
+  expect(slides.map((slide) => wordsToShow(slide, slides))).toEqual([
     { title: 'Balkon', body: '' },
-    { title: '', body: 'Tomaten ziehen' },
+    { title: 'Tomaten ziehen', body: '' },
     { title: 'Balkon', body: '' },
   ])
 })

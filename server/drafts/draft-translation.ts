@@ -106,7 +106,7 @@ export const structuredTranslationTask: StructuredTaskModule = (request) => {
   }
 }
 
-/** The texts that a reader of the slideshow sees, as far as there is a word in them. */
+/** The texts of a slideshow, as far as there is a word in them. Hidden ones may be shown again. */
 function translationFields({ title, caption, slides }: Draft): TranslationField[] {
   const fields = [
     // What a version is called for want of a name would come back as one.

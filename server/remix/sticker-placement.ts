@@ -5,6 +5,7 @@ import { MAX_LAYERS } from '../../src/models/slide/layers.ts'
 import { SLIDE_HEIGHT, SLIDE_WIDTH } from '../../src/models/slide/render-formats.ts'
 import { sharedArea } from '../../src/models/slide/shared-area.ts'
 import type { Frame, ImageLayer, SlideLayer } from '../../src/models/slide/slide-types.ts'
+import { isShownText } from '../../src/models/slide/slide-words.ts'
 import { insertBelowText, placeSticker } from '../../src/models/slide/stickers.ts'
 import { isTextRoleVisible, normalizedTextFrames } from '../../src/models/slide/text-frames.ts'
 import { normalizeStickerPlan } from './remix-stickers.ts'
@@ -82,12 +83,8 @@ function stickerLayers(
 function textBoxes(slide: DecoratedSlide): Frame[] {
   const frames = normalizedTextFrames(recordOf(slide.design))
   const roles = (['title', 'body'] as const).filter((role) => isTextRoleVisible(slide, role))
-  const layers = (slide.layers ?? []).filter(isSeenText)
+  const layers = (slide.layers ?? []).filter(isShownText)
   return [...roles.map((role) => frames[role]), ...layers]
-}
-
-function isSeenText(layer: SlideLayer): boolean {
-  return layer.type === 'text' && layer.visible !== false && layer.opacity !== 0 && layer.text.trim() !== ''
 }
 
 /** The largest box of this aspect around the same centre that is no wider and no taller. */

@@ -8,6 +8,7 @@ import type { StoredPublication } from '../../src/models/publishing/publication-
 import type { ChannelState } from '../../src/models/publishing/publication-types.ts'
 import type { ResultPlatform } from '../../src/models/results/result-types.ts'
 import type { AttemptedPost } from '../../src/models/results/results-state.ts'
+import { mainWords } from '../../src/models/slide/slide-words.ts'
 import { plainText } from '../../src/models/slide/text-spans.ts'
 import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
 import { instagramCodeFromUrl, tiktokIdFromUrl, withoutQuery } from './result-records.ts'
@@ -65,8 +66,11 @@ const UNCLEAR: readonly unknown[] = ['uncertain', 'blocked', 'failed']
 
 /** The first words that people saw. */
 function hookOf({ manifest }: Pick<ListedPublication, 'manifest'>): string {
-  const { title, headline, text, body } = recordOf(manifest?.slides?.[0])
-  const first = [title, headline, text, body].find((part) => typeof part === 'string' && part.trim())
+  const cover = recordOf(manifest?.slides?.[0])
+  const { title, body } = mainWords(cover)
+  const first = [title, cover.headline, cover.text, body].find(
+    (part) => typeof part === 'string' && part.trim(),
+  )
   return oneLine(first).slice(0, 120)
 }
 

@@ -285,7 +285,8 @@ async function removeForGood(id: string): Promise<void> {
 test('posts made here are measured when the page opens, now and then, and never through a strange account', async () => {
   room.connect('instagram')
   room.platforms.posts.push(aPost('instagram'))
-  publish()
+  const layers = [{ type: 'text', text: 'Is your morning too loud?' }]
+  publish({ manifest: { format: 'Liste', slides: [{ title: '', layers }] } })
   const refresh = async (trigger = 'open') => (await room.ask('/api/results/refresh', { trigger })).body
   const { results, state } = await refresh()
   expect(results.instagram).toEqual({ status: 'ok', saved: 1 })

@@ -255,6 +255,11 @@ test('slides that speak through added texts alone are not written over by words 
   slides = [{ slide: 1, title: '', body: '', added: ['Tomaten ziehen'] }]
   await run([['editor.rewrite', { instruction: 'lustiger' }]], () => true)
   expect([bodies, applied.mock.calls]).toEqual([[], []])
+  slides.push({ slide: 2, title: 'Gießen', body: '' })
+  answers['/api/agent/rewrite'] = () => ({ slides: [1, 2].map((slide) => ({ slide, title: 'Neu' })) })
+  await run([['editor.rewrite', { instruction: 'lustiger' }]], () => true)
+  expect(applied.mock.lastCall?.[1]).toMatchObject({ changes: [{ slide: 2 }] })
+  bodies.length = 0
   // Photos with a name on each have no words yet.
   slides = [1, 2].map((slide) => ({ slide, title: '', body: '', added: ['@fina'] }))
   await run([['editor.rewrite', { instruction: 'Schreib etwas dazu' }]], () => true)

@@ -50,6 +50,7 @@ import {
 import type { ListedAutomation } from '../models/planning/automation-views.ts'
 import { autopilotPauseReason, autopilotRemedy } from '../models/planning/autopilot-state.ts'
 import { DEFAULT_TIMES } from '../models/planning/posting-rhythm.ts'
+import { sentencesOf } from '../models/slide/slide-words.ts'
 import type { ActionDone, ActionUi } from './action-ui.ts'
 import { cursorToPage, moveAgentCursor } from './agent-cursor.ts'
 import {
@@ -796,13 +797,14 @@ async function writeAnew(
   if (named.length > 0 && meant.length === 0) {
     throw new AppError(ui.t('Slide {n} gibt es nicht.', { n: named.join(', ') }))
   }
-  const wished = meant.length > 0 ? meant.map((slide) => slides[slide - 1]) : slides
-  // A name stands on several slides, and leaves them to be written on.
-  const isSaid = (text: unknown) => slides.filter(({ added }) => listOf(added).includes(text)).length === 1
-  // Others would be invented for them, paid for, and cover what stands there.
-  if (wished.every((slide) => !slide?.title && !slide?.body && listOf(slide?.added).some(isSaid))) {
-    throw new AppError(ADDED_TEXTS)
+  const added = slides.map((slide) => listOf(slide.added).map(textForm))
+  /** Others would be invented for it, and cover what stands there. */
+  const speaksThroughAdded = (number: number) => {
+    const slide = slides[number - 1]
+    return !slide?.title && !slide?.body && sentencesOf(added[number - 1] ?? [], added).length > 0
   }
+  const wished = meant.length > 0 ? meant : [...slides.keys()].map((index) => index + 1)
+  if (wished.every(speaksThroughAdded)) throw new AppError(ADDED_TEXTS)
   const keys = openSlideKeys()
   // Its slides' brand pays, whichever is opened meanwhile.
   const road = roadToBrand()
@@ -831,10 +833,9 @@ async function writeAnew(
       break
     }
   }
-  const changes = written.map((change) => ({
-    ...change,
-    before: slides[Number(change.slide) - 1],
-  }))
+  const changes = written
+    .filter(({ slide }) => !speaksThroughAdded(Number(slide)))
+    .map((change) => ({ ...change, before: slides[Number(change.slide) - 1] }))
   // The editor that was asked knows its slideshow, wherever the user is by now, and which slides went meanwhile.
   const present = openSlideshow() === editor.slideshow() ? openSlideKeys() : editor.slideKeys()
   const texts = withPresentNumbers({ type: 'editor.setTexts', args: { changes }, label: '' }, keys, present)

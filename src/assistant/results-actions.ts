@@ -4,7 +4,6 @@ import {
   updateAutomation,
   withScheduleTimes,
 } from '../clients/automations-client.ts'
-import { discoverHandoffFor } from '../clients/discover-handoff.ts'
 import { readResults, syncResults } from '../clients/results-client.ts'
 import { readSchedule, saveRhythm } from '../clients/schedule-client.ts'
 import { PUBLICATION_UPDATED } from '../features/publications/publication-events.ts'
@@ -186,11 +185,9 @@ async function makeMore({ args, ui: { t }, app }: ResultsRun): Promise<ActionDon
 
 async function searchLikeWinner({ args, ui: { t }, app }: ResultsRun): Promise<ActionDone> {
   const post = findResultPost(await brandPosts(), { rank: 1, ...args })
-  const topic = post && discoverHandoffFor({ ...post })
-  if (!post || !topic || !(await app().discoverWinner({ ...post }))) {
-    throw new AppError('Für diesen Beitrag gibt es kein Thema zum Suchen.')
-  }
-  return { text: t('„{query}“ in Entdecken gestartet.', { query: topic.query }) }
+  const query = post && (await app().discoverWinner({ ...post }))
+  if (!query) throw new AppError('Für diesen Beitrag gibt es kein Thema zum Suchen.')
+  return { text: t('„{query}“ in Entdecken gestartet.', { query }) }
 }
 
 /** When the automation posts now: at its own times, or at the brand's. */

@@ -1,6 +1,6 @@
-import { isRecord, type JsonRecord } from '../models/core/json.ts'
-import { oneLine, textForm } from '../models/core/text.ts'
-import { draftIdea } from '../models/drafts/draft-presentation.ts'
+import type { JsonRecord } from '../models/core/json.ts'
+import { oneLine } from '../models/core/text.ts'
+import { postTopic } from '../models/drafts/post-topic.ts'
 
 /** A search that a post or a result hands to the Discover page. */
 export interface DiscoverHandoff {
@@ -12,10 +12,8 @@ export interface DiscoverHandoff {
 const QUERY_LENGTH = { min: 3, max: 80 }
 
 /** The search for more posts like this one; null when there is no usable topic. */
-export function discoverHandoffFor(post: JsonRecord, draft?: JsonRecord | null): DiscoverHandoff | null {
-  const automation = isRecord(draft?.automation) ? draft.automation : {}
-  const topic = [draftIdea(draft), automation.topic, post.title, post.hook].find(Boolean)
-  const query = oneLine(textForm(topic).replace(/#\S*/g, ' ')).slice(0, QUERY_LENGTH.max)
+export function discoverHandoffFor(post: JsonRecord, draft?: object): DiscoverHandoff | null {
+  const query = oneLine(postTopic(post, draft).replace(/#\S*/g, ' ')).slice(0, QUERY_LENGTH.max)
   if (query.length < QUERY_LENGTH.min) return null
   const hooks: Record<string, string> = { question: 'question', number: 'list' }
   return { query, hook: hooks[String(post.hookKind)] ?? null }

@@ -5,7 +5,7 @@ import { useLocale } from '../clients/LocaleProvider.tsx'
 import { subscribeChanges } from '../clients/live-events.ts'
 import type { DraftCard } from '../models/drafts/draft-card.ts'
 import { draftDisplayTitle } from '../models/drafts/draft-presentation.ts'
-import { plainText } from '../models/slide/text-spans.ts'
+import { firstWords } from '../models/slide/slide-words.ts'
 import { cachedThumbnail, type Thumbnail } from '../render/thumbnail-queue.ts'
 import { type PreviewDraft, previewKey, renderPreview, slidesOf } from './draft-preview.ts'
 import { Icon } from './Icon.tsx'
@@ -116,7 +116,8 @@ export const DraftArtwork = memo(function DraftArtwork({
     })
   }, [isOutOfReach])
 
-  const title = plainText(slide?.title) || (index === 0 ? draftDisplayTitle({ ...source }) : t('Leere Slide'))
+  const title =
+    (slide && firstWords(slide)) || (index === 0 ? draftDisplayTitle({ ...source }) : t('Leere Slide'))
   const label = t('Slide {n}: {title}', { n: index + 1, title })
   useLayoutEffect(() => {
     const canvas = picture.current?.canvas

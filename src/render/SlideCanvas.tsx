@@ -1,6 +1,6 @@
 import { memo, useEffect, useRef } from 'react'
 import type { TextValues } from '../locales/translate.ts'
-import { plainText } from '../models/slide/text-spans.ts'
+import { firstWords } from '../models/slide/slide-words.ts'
 import { createSlidePainter, type SlidePainter, type SlidePicture } from './slide-painter.ts'
 
 export interface SlideCanvasProps extends SlidePicture {
@@ -25,7 +25,7 @@ export const SlideCanvas = memo(function SlideCanvas({ t, className = '', ...pic
 
   const label = t('Slide {n}: {title}', {
     n: (picture.index ?? 0) + 1,
-    title: plainText(picture.slide.title),
+    title: firstWords(picture.slide),
   })
   return <canvas ref={element} className={className} role="img" aria-label={label} />
 })

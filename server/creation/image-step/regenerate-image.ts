@@ -6,6 +6,7 @@ import { changeTime } from '../../../src/models/drafts/change-time.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import { pendingImageKey } from '../../../src/models/drafts/pending-images.ts'
 import { placeInDraft } from '../../../src/models/remix/deck-texts.ts'
+import { mainWords } from '../../../src/models/slide/slide-words.ts'
 import type { CreationRecords } from '../creation-records.ts'
 import type { CreationServices } from '../creation-services.ts'
 import { drawPicture, templateReference } from './draw-picture.ts'
@@ -67,7 +68,7 @@ export function createRegeneration({ services, records, importPicture }: Regener
       const referencePath = drawsAfter ? await templateReference(services, job, slide) : undefined
       const direction = oneLine(hint).slice(0, 300)
       const prompt = [
-        pictureOrder(slide, before.draft.slides[before.place] ?? slide),
+        pictureOrder(slide, mainWords(before.draft.slides[before.place] ?? slide, before.draft.slides)),
         'A new take: clearly different from the previous image (other moment, angle or light).',
         direction && `Direction from the user: ${direction}.`,
       ]

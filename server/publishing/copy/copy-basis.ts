@@ -4,7 +4,7 @@ import { sharedWords } from '../../../src/models/core/shared-words.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import { normalizeContentLanguage } from '../../../src/models/language/content-language.ts'
 import { writtenLanguage } from '../../../src/models/language/detect-language.ts'
-import { addedTexts } from '../../../src/models/slide/slide-words.ts'
+import { slideWords } from '../../../src/models/slide/slide-words.ts'
 import { plainText } from '../../../src/models/slide/text-spans.ts'
 
 /** What a post's copy is about. */
@@ -33,7 +33,7 @@ export function publishCopyBasis(
   { language }: { language?: string } = {},
 ): CopyBasis {
   const slides = draft.slides.map((slide) =>
-    [slide.title, slide.body, ...addedTexts(slide)].map(normalizeSubstance).filter(Boolean).join(' '),
+    Object.values(slideWords(slide)).map(normalizeSubstance).filter(Boolean).join(' '),
   )
   return {
     topic: normalizeSubstance(draft.title),

@@ -91,7 +91,7 @@ test('a question on a slide stays one in the post text', () => {
   expect(tiktok).toBe('Oktopusse. Was stimmt? Schau nach. Weniger: Drei genügen. Bis bald: Ida.')
 })
 
-test.each(['お湯は九十三度です。', '„Weniger ist mehr.“', 'Los geht’s 👩🏽‍🍳'])(
+test.each(['お湯は九十三度です。', '„Weniger ist mehr.“', 'Los geht’s 👩🏽‍🍳', 'An dich,'])(
   'a slide that says "%s" gets no second end in the post text',
   (title) => {
     const slides = [{ title }, { title: '温度は？', body: title }]
@@ -120,6 +120,20 @@ test('slides that speak through added texts alone have a post about these', () =
   const { title, tiktok } = fallbackPublishCopy({ ...draft('Unbenannt'), slides } as unknown as Draft)
   expect(title).toBe('Fix a flat tyre')
   expect(tiktok).toBe('Fix a flat tyre. Find the hole in a bowl of water.')
+})
+
+test('what is hidden on a slide is not told in its post', () => {
+  const slides = [
+    {
+      title: 'Red flags',
+      design: { titleVisible: false },
+      layers: [{ type: 'text', text: 'Fix a flat tyre' }],
+    },
+    { title: 'Find the hole', body: 'Now €5 off', design: { bodyOpacity: 0 } },
+    { layers: [{ type: 'text', text: '@fina' }] },
+  ]
+  const { tiktok } = fallbackPublishCopy({ ...draft('Unbenannt'), slides } as unknown as Draft)
+  expect(tiktok).toBe('Fix a flat tyre. Find the hole.')
 })
 
 test('the post of a variant says what it is about, not how it opens', () => {

@@ -4,7 +4,7 @@ import { draftTopic } from '../../../src/models/drafts/draft-presentation.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import { hasEngagementBait } from '../../../src/models/publishing/post-text-rules.ts'
 import { TITLE_MAX_LENGTH, TITLE_MIN_LENGTH } from '../../../src/models/publishing/publication-copy.ts'
-import { addedTexts } from '../../../src/models/slide/slide-words.ts'
+import { mainWords } from '../../../src/models/slide/slide-words.ts'
 import { plainText } from '../../../src/models/slide/text-spans.ts'
 import { clipWords } from './clip-words.ts'
 import { keywordHashtags } from './copy-hashtags.ts'
@@ -39,8 +39,8 @@ export function cleanTitle(value: unknown): string {
 /** "#3" is a place in a list, and no hashtag. */
 const PLACE = new RegExp(`#(?=\\p{N}+(?!${HASHTAG_LETTER}))`, 'gu')
 
-/** With a mark of any script, which a quotation may close behind, or with an emoji. */
-const ENDED = /(?:[\p{Sentence_Terminal}…:][\p{Pe}\p{Pf}\p{Pi}"]*|\p{RGI_Emoji})$/v
+/** With a mark of any script, which a quotation may close behind, or with an emoji. "To my love," goes on. */
+const ENDED = /(?:[\p{Sentence_Terminal}…:,][\p{Pe}\p{Pf}\p{Pi}"]*|\p{RGI_Emoji})$/v
 
 function sentence(value: unknown): string {
   const text = oneLine(cleanLine(value).replace(PLACE, '').replace(HASHTAG, ' '))
@@ -70,11 +70,8 @@ export function fallbackPublishCopy(draft: Pick<Draft, 'title' | 'brand' | 'slid
   const name = idea !== topic && idea.startsWith(topic.replace(/…$/, '')) ? '' : topic
   const brand = cleanLine(draft.brand)
   const [first, ...others] = draft.slides.map((slide) => {
-    const [title, body] = [cleanLine(slide.title), cleanLine(slide.body)]
-    if (title || body) return { title, body }
-    // Beside others, an added text may be a mere label.
-    const [lead = '', ...rest] = addedTexts(slide).map(cleanLine)
-    return { title: lead, body: rest.join(' ') }
+    const { title, body } = mainWords(slide, draft.slides)
+    return { title: cleanLine(title), body: cleanLine(body) }
   })
   const hook = first?.title || first?.body || topic
   const points = others

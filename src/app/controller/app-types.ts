@@ -329,7 +329,7 @@ export interface ResearchCommands {
   followPost(): Promise<void>
   setPostFormat(post: ReferencePost, format: string): Promise<void>
   connectResearchBrowser(): Promise<void>
-  discoverLikeWinner(result: JsonRecord): Promise<boolean>
+  discoverLikeWinner(result: JsonRecord): Promise<string>
 }
 
 export interface ExportCommands {

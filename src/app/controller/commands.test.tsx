@@ -1433,9 +1433,12 @@ test('more of a post is about what it said, whatever its slideshow was used for 
     ['Fresh bread all week!', idea],
     ['Fix a flat tyre', post.title],
   ] as const) {
-    service['drafts/d1'] = () => ({ ...aDraft('d1', [title]), title, idea })
+    const draft = { ...aDraft('d1', [title]), title, idea }
+    service['drafts/d1'] = () => draft
     await app.commands.makeMore(post)
     expect(app.get().draft.topic).toBe(becomes)
+    app.commands.placeDrafts([draft])
+    expect(await app.commands.discoverLikeWinner(post)).toBe(becomes)
   }
 })
 

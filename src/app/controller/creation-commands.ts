@@ -3,10 +3,9 @@ import { beginCreation, type JobAnswer, localRequest } from '../../clients/local
 import { readStoryboard } from '../../clients/storyboard-client.ts'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import { endWaiting } from '../../features/brief/waiting-ideas.ts'
-import type { MakeMoreOrigin, ReferencePost, RemixChoice } from '../../features/frame/screen-props.ts'
+import type { ReferencePost, RemixChoice } from '../../features/frame/screen-props.ts'
 import { AppError } from '../../models/core/app-error.ts'
-import { isRecord, type JsonRecord, recordOf } from '../../models/core/json.ts'
-import { saysOtherThings } from '../../models/core/shared-words.ts'
+import { type JsonRecord, recordOf } from '../../models/core/json.ts'
 import { textForm } from '../../models/core/text.ts'
 import { isOpenCreation } from '../../models/creation/creation-job.ts'
 import type { CreationProgress } from '../../models/creation/creation-progress.ts'
@@ -20,12 +19,10 @@ import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
 import { makeMoreDefaults } from '../../models/creator/make-more.ts'
 import { isSameIdea } from '../../models/creator/same-idea.ts'
 import { splitImageSeries } from '../../models/creator/series.ts'
-import { draftIdea, draftTopic } from '../../models/drafts/draft-presentation.ts'
-import type { Draft } from '../../models/drafts/draft-types.ts'
+import { postTopic } from '../../models/drafts/post-topic.ts'
 import { normalizeTemplateReference } from '../../models/drafts/template-reference.ts'
 import { normalizeContentLanguage } from '../../models/language/content-language.ts'
 import { remixRequest } from '../../models/remix/remix-request.ts'
-import { plainText } from '../../models/slide/text-spans.ts'
 import { replaceEditor } from '../open-draft/draft-commands.ts'
 import { briefFields, changeDraft, isBriefStarted } from '../open-draft/open-draft.ts'
 import { keepOpenIdea } from '../open-draft/saving-commands.ts'
@@ -267,7 +264,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
               .catch(() => asked)
           : null
       if (!isThere()) return
-      const idea = ideaOf(draft, origin)
+      const idea = postTopic({ ...origin }, draft).slice(0, IDEA_MAX_LENGTH)
       // Without words of its own, it begins empty, not with an idea that was left.
       await openBrief(() => ({ topic: idea }))
       const defaults = makeMoreDefaults({ draft, ...origin })
@@ -404,13 +401,4 @@ async function queueVariants(
   const count = bodies.length - refused.length
   if (count > 0) app.commands.notify(VARIANTS_QUEUED, { count })
   return refused
-}
-
-function ideaOf(draft: Draft | undefined, { title }: MakeMoreOrigin): string {
-  const automation = isRecord(draft?.automation) ? draft.automation : {}
-  // Its slideshow may have been used for another subject since the post.
-  const isReused = draft && title && saysOtherThings(title, plainText(draftTopic({ ...draft })))
-  return String((!isReused && (draftIdea(draft) || automation.topic)) || title || '')
-    .trim()
-    .slice(0, IDEA_MAX_LENGTH)
 }

@@ -129,11 +129,11 @@ export function createResearchCommands(app: AppController): ResearchCommands {
 
     async discoverLikeWinner(result) {
       const draft = app.get().brandState?.drafts.find(({ id }) => id === result.draftId)
-      const handoff = discoverHandoffFor(result, draft ? { ...draft } : null)
-      if (!handoff) return false
+      const handoff = discoverHandoffFor(result, draft)
+      if (!handoff) return ''
       wishFor('discover', { search: handoff.query, hook: handoff.hook, start: true })
       commands.changePage('discover')
-      return true
+      return handoff.query
     },
   }
 }

@@ -1,17 +1,20 @@
 import { oneLine } from '../../models/core/text.ts'
 import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
 import { SAVED_TITLE_LENGTH, topicTitle } from '../../models/creator/topic-title.ts'
-import { draftTopic } from '../../models/drafts/draft-presentation.ts'
+import { coverTitle, draftTopic } from '../../models/drafts/draft-presentation.ts'
 import { draftSignature } from '../../models/drafts/draft-signature.ts'
 import type { EditorSnapshot } from '../../models/editor/editor-history.ts'
 import type { EditorContext } from '../../models/editor/slide-operations.ts'
+import type { Slide } from '../../models/slide/slide-types.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
 import { areSameChoices } from '../../models/storyboard/same-choices.ts'
 import type { AppController, AppState, OpenDraft } from '../controller/app-types.ts'
 import { draftBrand } from '../controller/brand-facts.ts'
 import type { DraftPayload } from './unsaved-drafts.ts'
 
-export const coverName = (title: unknown) => topicTitle(oneLine(plainText(title)), SAVED_TITLE_LENGTH)
+const shortName = (text: unknown) => topicTitle(oneLine(plainText(text)), SAVED_TITLE_LENGTH)
+
+export const coverName = (slides: readonly Slide[] = []): string => shortName(coverTitle(slides))
 
 /**
  * Nobody types the name of a slideshow. One that was read off its cover, or came with its template, follows what the
@@ -24,10 +27,10 @@ export function savedTitle({
   stored,
   coverBefore,
 }: Pick<OpenDraft, 'draftTitle' | 'topic' | 'slides' | 'stored' | 'coverBefore'>): string {
-  const cover = coverName(slides[0]?.title)
-  const before = coverName(stored?.slides[0]?.title) || coverBefore
+  const cover = coverName(slides)
+  const before = coverName(stored?.slides) || coverBefore
   // Whose cover was emptied keeps its name only until another one is written.
-  const isCovers = before === '' || coverName(stored?.title) === before
+  const isCovers = before === '' || shortName(stored?.title) === before
   if (stored && (isCovers || (stored.starterTemplate && stored.title === draftTitle))) {
     return cover && cover !== before ? cover : stored.title
   }

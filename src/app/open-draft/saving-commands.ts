@@ -85,7 +85,7 @@ export function createSavingCommands(app: AppController): SavingCommands {
           // Of what was sent: whatever was typed since then is still to be saved.
           savedSignature: draftSignature(payload),
           stored: saved,
-          coverBefore: coverName(stored?.slides[0]?.title) || coverBefore,
+          coverBefore: coverName(stored?.slides) || coverBefore,
           unanswered: unanswered.slice(unanswered.indexOf(version) + 1),
           draftId: saved.id,
           draftLanguage: normalizeContentLanguage(saved.language),

@@ -27,8 +27,8 @@ export interface AppSurface extends AssistantSurface {
   logo(): string
   /** A new slideshow like the one that the origin names. Tells which idea had to make room for it. */
   makeMore(origin: JsonRecord): Promise<string>
-  /** False when the post offers no topic to search for. */
-  discoverWinner(result: JsonRecord): Promise<boolean>
+  /** What is searched for; empty when the post offers no topic. */
+  discoverWinner(result: JsonRecord): Promise<string>
 }
 
 export interface EditorSurface extends AssistantSurface {

@@ -2,9 +2,8 @@ import { clipText } from '../core/clip-text.ts'
 import type { JsonRecord } from '../core/json.ts'
 import { oneLine, textForm } from '../core/text.ts'
 import type { Slide } from '../slide/slide-types.ts'
-import { addedTexts } from '../slide/slide-words.ts'
+import { addedTexts, shownText } from '../slide/slide-words.ts'
 import { SLIDE_TEXT_LENGTH } from '../slide/stored-slide.ts'
-import { plainText } from '../slide/text-spans.ts'
 
 /** One line of at most `length` characters. */
 export function clipLine(value: unknown, length: number): string {
@@ -13,13 +12,13 @@ export function clipLine(value: unknown, length: number): string {
 
 /** A slide as the assistant reads it. */
 export function describeSlide(slide: Slide, index: number): JsonRecord {
-  const { title, body, image, layers } = slide
+  const { image, layers } = slide
   const added = addedTexts(slide).map((text) => clipLine(text, 240))
   return {
     slide: index + 1,
-    title: clipLine(plainText(title), 240),
+    title: clipLine(shownText(slide, 'title'), 240),
     // All of it: what is written anew from here takes its place.
-    body: clipLine(plainText(body), SLIDE_TEXT_LENGTH.body),
+    body: clipLine(shownText(slide, 'body'), SLIDE_TEXT_LENGTH.body),
     ...(added.length > 0 && { added }),
     image: image ? 'photo' : 'none',
     logo: layers.some(

@@ -14,6 +14,7 @@ import type {
   TextLook,
   TextRole,
 } from '../slide/slide-types.ts'
+import { isShownText } from '../slide/slide-words.ts'
 import { isTextRoleVisible } from '../slide/text-frames.ts'
 import { normalizeTextLook } from '../slide/text-looks.ts'
 import { fontDescription, type MeasureContext, setCanvasLetterSpacing } from '../slide/text-measure.ts'
@@ -135,8 +136,7 @@ export function slideTextItems(value: unknown): TextItem[] {
         }),
       )
   const layerItems = normalizeClientLayers(slide.layers).flatMap((layer, index) => {
-    const shows = layer.type === 'text' && layer.visible && layer.opacity !== 0 && hasText(layer.text)
-    return shows ? [layerItem(layer, index)] : []
+    return isShownText(layer) ? [layerItem(layer, index)] : []
   })
   return [...baseItems, ...layerItems]
 }

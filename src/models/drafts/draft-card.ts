@@ -1,7 +1,6 @@
 import { recordsOf } from '../core/json.ts'
 import { textForm } from '../core/text.ts'
-import { plainText } from '../slide/text-spans.ts'
-import { type DraftContentState, draftContentState } from './draft-presentation.ts'
+import { coverTitle, type DraftContentState, draftContentState } from './draft-presentation.ts'
 import type { Draft } from './draft-types.ts'
 
 type SharedFields = 'id' | 'title' | 'brand' | 'language' | 'format' | 'idea' | 'automation' | 'example'
@@ -27,7 +26,7 @@ export function draftCard(draft: Draft): DraftCard {
     // Earlier versions left some without a date.
     updatedAt: textForm(updatedAt),
     slideCount: slides.length,
-    firstTitle: plainText(slides[0]?.title).slice(0, 150),
+    firstTitle: coverTitle(slides).slice(0, 150),
     content: draftContentState({ ...draft }),
   }
 }

@@ -24,7 +24,14 @@ describe('the title a draft is listed under', () => {
     },
     { draft: { title: 'Neuer Entwurf', slides: [{ title: '' }] }, shows: 'Neuer Entwurf' },
     { draft: { title: ' Die *besten* Tipps  #3 ', slides: [] }, shows: 'Die besten Tipps 3' },
-    { draft: {}, shows: 'Unbenannter Entwurf' },
+    {
+      draft: {
+        title: 'Unbenannt',
+        slides: [{ title: '', layers: [{ type: 'text', text: 'Tomaten ziehen' }] }],
+      },
+      shows: 'Tomaten ziehen',
+    },
+    { draft: { title: 'Unbenannt', slides: [{ title: '' }] }, shows: 'Unbenannter Entwurf' },
   ]
   for (const { draft, shows } of titles) {
     test(`is "${shows}"`, () => expect(draftDisplayTitle(draft)).toBe(shows))

@@ -3,6 +3,7 @@ import { calendarDays } from '../core/calendar-days.ts'
 import { type JsonRecord, recordsOf } from '../core/json.ts'
 import { oneLine, textForm } from '../core/text.ts'
 import { HOOK_STYLES } from '../creator/series.ts'
+import { mainWords } from '../slide/slide-words.ts'
 import { plainText } from '../slide/text-spans.ts'
 
 /** What a draft lacks, as far as its structure tells. A picture that is there is no approval of what it shows. */
@@ -31,11 +32,15 @@ const placeholderTitles = new Set([
   ...['eigener entwurf', 'neuer entwurf', 'unbenannt'],
 ])
 
+/** What the first slide says first. */
+export const coverTitle = (slides: readonly object[]): string =>
+  slides[0] ? mainWords(slides[0], slides).title : ''
+
 /** What it is about, as it was written: its title, or that of its first slide. Takes a whole draft or its card. */
 export function draftTopic({ title, firstTitle, slides }: JsonRecord): string {
   const own = textForm(title).replace(markAtEnd, '')
   const name = withoutMarks(own).toLowerCase()
-  return textForm(name && !placeholderTitles.has(name) ? own : (firstTitle ?? recordsOf(slides)[0]?.title))
+  return textForm(name && !placeholderTitles.has(name) ? own : (firstTitle ?? coverTitle(recordsOf(slides))))
 }
 
 /** What its person asked for. Earlier versions saved a name as the idea, even one that stood for want of any. */
@@ -45,7 +50,7 @@ export const draftIdea = (draft: { idea?: unknown } | null | undefined): string 
 export function draftDisplayTitle(draft: JsonRecord): string {
   const title = withoutMarks(draft.title)
   if (markAtEnd.test(title)) return title
-  return withoutMarks(draftTopic(draft)) || title || t('Unbenannter Entwurf')
+  return withoutMarks(draftTopic(draft)) || title.replace(/^Unbenannt$/, '') || t('Unbenannter Entwurf')
 }
 
 export function displayDate(value: unknown): string {

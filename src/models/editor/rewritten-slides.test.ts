@@ -50,8 +50,14 @@ describe('new texts', () => {
     const slides = ['Tomaten ziehen', 'Morgens gießen'].map((text) =>
       aSlide({ layers: [layer('@fina'), layer(text)] }),
     )
+    // Hidden, the words of a template are no longer what its slide says.
+    slides[1] = { ...slides[1]!, title: 'Red Flags', design: { titleVisible: false } }
     const words = wordsToRewrite([...slides, aSlide({ title: 'Ende', layers: [layer('Bis bald')] })])
-    expect(words.map(({ texts }) => texts)).toEqual([['Tomaten ziehen'], ['Morgens gießen'], undefined])
+    expect(words).toEqual([
+      { title: '', body: '', texts: ['Tomaten ziehen'] },
+      { title: '', body: '', texts: ['Morgens gießen'] },
+      { title: 'Ende', body: '' },
+    ])
     const sent = [{ ...slides[0]!, ...words[0]! }]
     const [merged] = mergeRewrittenSlides(sent, [slides[0]!], [{ title: 'X', body: 'Y', texts: ['Neu'] }])
     expect(merged).toMatchObject({ title: '', body: '', layers: [{ text: '@fina' }, { text: 'Neu' }] })

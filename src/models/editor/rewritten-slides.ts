@@ -1,6 +1,8 @@
 import { AppError } from '../core/app-error.ts'
 import { type CurrentSlideText, isTextList, MAX_SLIDES } from '../drafts/slide-mapping.ts'
-import type { Slide, SlideLayer, TextLayer } from '../slide/slide-types.ts'
+import type { Slide, SlideLayer } from '../slide/slide-types.ts'
+import { isShownText, sentencesOf } from '../slide/slide-words.ts'
+import { isTextRoleVisible } from '../slide/text-frames.ts'
 
 export interface GeneratedSlide {
   title: string
@@ -9,23 +11,22 @@ export interface GeneratedSlide {
 }
 
 /** Texts that a person has put on the slide, such as their name, are nobody else's to write. */
-const isTemplateText = (layer: SlideLayer): layer is TextLayer =>
-  layer.type === 'text' && /^starter-.+-\d+-\d+$/.test(layer.id) && layer.text.trim() !== ''
+const isTemplateText = ({ id }: SlideLayer) => /^starter-.+-\d+-\d+$/.test(id)
 
-/** Where they have left title and body empty, what they have put there instead is what it says. */
-const speaksThroughLayers = ({ title, body }: CurrentSlideText) => !`${title}${body}`.trim()
+/** Where they have left title and body empty, or hidden them, what they have put there instead is what it says. */
+const speaksThroughLayers = (slide: Slide) =>
+  !isTextRoleVisible(slide, 'title') && !isTextRoleVisible(slide, 'body')
 
 /** What an AI writes anew on each slide: its own two texts, and those that came with its template. */
 export function wordsToRewrite(slides: readonly Slide[]): CurrentSlideText[] {
-  const written = slides.map(({ layers }) =>
-    layers.flatMap((layer) => (layer.type === 'text' && layer.text.trim() ? [layer.text] : [])),
-  )
-  // A name stands on several slides.
-  const standsOnce = (text: string) => written.filter((texts) => texts.includes(text)).length === 1
-  return slides.map(({ title, body, layers }, index) => {
-    const texts = speaksThroughLayers({ title, body })
-      ? written[index]!.filter(standsOnce)
-      : layers.filter(isTemplateText).map(({ text }) => text)
+  const layers = slides.map((slide) => slide.layers.filter(isShownText))
+  const written = layers.map((shown) => shown.map(({ text }) => text))
+  return slides.map((slide, index) => {
+    const isSilent = speaksThroughLayers(slide)
+    const texts = isSilent
+      ? sentencesOf(written[index]!, written)
+      : layers[index]!.filter(isTemplateText).map(({ text }) => text)
+    const { title, body } = isSilent ? { title: '', body: '' } : slide
     return { title, body, ...(texts.length > 0 && { texts }) }
   })
 }

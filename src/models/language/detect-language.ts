@@ -119,7 +119,7 @@ export function writtenLanguage(
   slides: readonly { title?: unknown; body?: unknown; layers?: unknown }[],
   asked: ContentLanguage,
 ): ContentLanguage {
-  const texts = slides.flatMap((slide) => Object.values(mainWords(slide)))
+  const texts = slides.flatMap((slide) => Object.values(mainWords(slide, slides)))
   const { ok, detected } = contentLanguageCheck(texts, asked)
   if (ok || !detected) return asked
   const words = new Map(stopwords)

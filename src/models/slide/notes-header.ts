@@ -19,6 +19,9 @@ const NOTES_HEADER: Readonly<Record<ContentLanguage, string>> = {
   ko: '‹ 메모',
 }
 
+/** Whether a layer is the way back that such a page shows. It is no part of what the page says. */
+export const isNotesHeader = ({ id }: { id?: unknown }): boolean => /-notes-head-\d+$/.test(String(id))
+
 interface NotesHeaderOptions {
   /** Begins the ids of the layers. */
   maker: 'creator' | 'starter'

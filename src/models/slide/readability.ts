@@ -1,10 +1,10 @@
 import { layerTextSizing } from './layer-sizing.ts'
 import { normalizeClientLayers } from './layers.ts'
 import type { Frame, Slide, TextLayer, TextRole } from './slide-types.ts'
+import { isShownText } from './slide-words.ts'
 import { isTextRoleVisible, textFramesOverlap } from './text-frames.ts'
 import type { MeasureContext } from './text-measure.ts'
 import { drawnTextSizing, referenceTextBoxes, textFontId } from './text-sizing.ts'
-import { plainText } from './text-spans.ts'
 import { fontFamily, type Typography, typography } from './typography.ts'
 
 /** Drawn text below this many pixels of the 1080-wide canvas counts as small. Only advice. */
@@ -38,9 +38,7 @@ function visibleRoles(slide: InspectedSlide): TextRole[] {
 /** The layers of a slide that show text, with the names they have in messages. */
 function visibleTextLayers(slide: InspectedSlide): { layer: TextLayer; label: string }[] {
   return normalizeClientLayers(slide.layers).flatMap((layer, index) => {
-    const showsText =
-      layer.type === 'text' && layer.visible && layer.opacity !== 0 && plainText(layer.text).trim() !== ''
-    return showsText ? [{ layer, label: `Textebene ${index + 1}` }] : []
+    return isShownText(layer) ? [{ layer, label: `Textebene ${index + 1}` }] : []
   })
 }
 

@@ -6,7 +6,7 @@ import { showToast } from '../../kit/toast-stack.ts'
 import { RECOVERY_LABELS, type Recovery, recoveryOf } from '../../models/ai/recovery.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import { carryColors } from '../../models/slide/rich-text.ts'
-import { mainWords } from '../../models/slide/slide-words.ts'
+import { firstWords } from '../../models/slide/slide-words.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
 import { measureContext } from '../../render/page-fonts.ts'
 import { withNewWords } from './deck-operations.ts'
@@ -64,7 +64,7 @@ export function createAiCommands(host: EditorHost, deck: OpenDeck): Pick<EditorC
           neighbours: slides
             .filter((_, index) => index !== slideIndex)
             .slice(0, 4)
-            .map((slide) => Object.values(mainWords(slide)).find(Boolean)),
+            .map((slide) => firstWords(slide, slides)),
         }
         const answer = await askOnce<{ options?: string[] }>('studio/text-assist', body, {
           timeoutMs: TIMEOUT_MS,

@@ -43,6 +43,8 @@ test('without a hook text nothing else of the first slide counts', () => {
     status: 'fix',
     findings: [{ label: 'Slide 1 hat keinen Hook-Text.' }],
   })
+  const layers = [{ id: 'text-1', type: 'text', text: 'Tomaten ziehen' }] as Slide['layers']
+  expect(rate([slide('', { layers })]).quality.scores.hook.findings).toEqual([])
 })
 
 test('pictures and first words that repeat are named once', () => {

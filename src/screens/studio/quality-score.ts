@@ -3,6 +3,7 @@ import type { LintResult } from '../../models/design-check/design-check.ts'
 import type { LintIssue } from '../../models/design-check/issues.ts'
 import type { LintFix } from '../../models/design-check/repairs.ts'
 import type { LintTip } from '../../models/design-check/tips.ts'
+import { coverTitle } from '../../models/drafts/draft-presentation.ts'
 import { hasPendingImages, photoGaps } from '../../models/drafts/pending-images.ts'
 import { normalizeContentLanguage } from '../../models/language/content-language.ts'
 import { writtenLanguage } from '../../models/language/detect-language.ts'
@@ -95,9 +96,9 @@ const textOf = ({ title, body }: Slide) => plainText(`${title} ${body}`).replace
 
 function hookScore({ slides, lint }: QualityInput): Rated {
   const first = slides[0]
-  if (!first || !plainText(first.title).trim())
-    return { score: 0, findings: [onSlide(0, 'Slide 1 hat keinen Hook-Text.')] }
-  const count = countWords(first.title)
+  const hook = coverTitle(slides)
+  if (!first || !hook) return { score: 0, findings: [onSlide(0, 'Slide 1 hat keinen Hook-Text.')] }
+  const count = countWords(hook)
   const issues = lint.issues.filter(({ slideIndex }) => slideIndex === 0)
   const errors = errorsIn(issues)
   const raw =

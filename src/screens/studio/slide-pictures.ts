@@ -98,7 +98,7 @@ export async function orderPicture(
   try {
     const image = await makePicture(prompt, {
       takesUp,
-      place: { draftId, slide: place, says: mainWords(asked) },
+      place: { draftId, slide: place, says: mainWords(asked, slides) },
     })
     let index = -1
     const answered = await deck.answerSlide(asked, (current, at) => {

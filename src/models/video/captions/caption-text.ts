@@ -1,3 +1,4 @@
+import { isNotesHeader } from '../../slide/notes-header.ts'
 import type { Slide } from '../../slide/slide-types.ts'
 import { plainText } from '../../slide/text-spans.ts'
 import type { CaptionWord } from '../video-project.ts'
@@ -33,12 +34,19 @@ function unphrasedText(value: unknown): string {
 export const splitWords = (value: unknown): string[] => captionText(value).split(' ').filter(Boolean)
 
 /** The texts that a slide shows, in reading order. */
-export function slideCaptionText(slide: Partial<Slide> | null | undefined, read = captionText): string {
+export function slideCaptionText(
+  slide: Partial<Slide> | null | undefined,
+  { read = captionText, withHeader = false } = {},
+): string {
   const { title, body, design, layers = [] } = slide ?? {}
   const texts = [
     design?.titleVisible === false ? '' : title,
     design?.bodyVisible === false ? '' : body,
-    ...layers.map((layer) => (layer.type === 'text' && layer.visible !== false ? layer.text : '')),
+    ...layers.map((layer) =>
+      layer.type === 'text' && layer.visible !== false && (withHeader || !isNotesHeader(layer))
+        ? layer.text
+        : '',
+    ),
   ]
   return texts.map(read).filter(Boolean).join(' ')
 }
@@ -50,9 +58,9 @@ export const spokenText = (slides: readonly unknown[]): string =>
     .join(' ')
     .slice(0, 3000)
 
-/** The same as earlier versions captioned it, without phrases. */
+/** The same as earlier versions captioned it, without phrases, and with the header of a page of notes. */
 export const unphrasedSlideText = (slide: Partial<Slide> | null | undefined): string =>
-  slideCaptionText(slide, unphrasedText)
+  slideCaptionText(slide, { read: unphrasedText, withHeader: true })
 
 /** The word that a line is about: the longest number, else the longest word; -1 without one. */
 export function keywordIndex(words: readonly Word[]): number {

@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { aSlide, aVideo } from '../../../../tests/support/video-projects.ts'
+import { notesHeader } from '../../slide/notes-header.ts'
 import { normalizeProject } from '../project-normalizer.ts'
 import { leftOutSlides, projectFromSlides, reconcileWithSlides, takeBackSlide } from '../project-reconcile.ts'
 import { removeShot } from '../timeline-operations.ts'
@@ -7,7 +8,14 @@ import { type CaptionItem, textKey, type VideoProject } from '../video-project.t
 import { withVoiceStart } from '../voice-alone.ts'
 import { addCaption, addCaptionNear, editCaptionText, setCaptionEdge, splitCaption } from './caption-edits.ts'
 import { captionsFromSlides, captionsFromTranscript, normalizeTranscript } from './caption-sources.ts'
-import { captionText, chunkWords, keywordIndex, readingMs, timeWords } from './caption-text.ts'
+import {
+  captionText,
+  chunkWords,
+  keywordIndex,
+  readingMs,
+  slideCaptionText,
+  timeWords,
+} from './caption-text.ts'
 import { outdatedCaptionSlides, retakeSlideTexts } from './followed-captions.ts'
 import { polishWords } from './polish-words.ts'
 import {
@@ -39,6 +47,11 @@ describe('words', () => {
     )
     expect(captionText('Unter <5 g Zucker, Eiweiß >20 g')).toBe('Unter <5 g Zucker, Eiweiß 20 g')
   })
+  test('a page of notes is read without its way back', () => {
+    const layers = notesHeader({ maker: 'creator', number: 1, language: 'en', color: '#7d5d00' })
+    expect(slideCaptionText({ title: 'Less is more', layers })).toBe('Less is more')
+  })
+
   test('long words take longer', () => {
     expect(times(timeWords(['Hallo', 'du', 'Welt'], 0, 1000))).toEqual([
       [0, 429],

@@ -14,7 +14,7 @@ import { type Recovery, recoveryOf } from '../../../models/ai/recovery.ts'
 import { messageOf } from '../../../models/core/app-error.ts'
 import { normalizeContentLanguage } from '../../../models/language/content-language.ts'
 import { writtenLanguage } from '../../../models/language/detect-language.ts'
-import { mainWords } from '../../../models/slide/slide-words.ts'
+import { firstWords, shownText } from '../../../models/slide/slide-words.ts'
 import { plainText } from '../../../models/slide/text-spans.ts'
 import { useEditor } from '../editor-state.ts'
 import { createLastingState, useLastingState } from '../lasting-state.ts'
@@ -60,7 +60,8 @@ export function HookLab(): JSX.Element {
   const [language, setLanguage] = useState<string | null>(null)
   // The assistant may have translated them since they were asked for.
   const ownLanguage = writtenLanguage(slides, normalizeContentLanguage(brand.language) ?? 'de')
-  const hook = plainText(slides[0]?.title).trim()
+  const cover = slides[0] ?? {}
+  const hook = shownText(cover, 'title')
   const isRunning = run?.handle !== undefined
 
   const start = useEffectEvent(async () => {
@@ -73,11 +74,11 @@ export function HookLab(): JSX.Element {
     runs.set(slideKeys, slideKey, own)
     const body = {
       hook,
-      body: plainText(slides[0]?.body),
+      body: shownText(cover, 'body'),
       topic: plainText(topic),
       format,
       language: language ?? ownLanguage,
-      slides: slides.slice(1, 8).map((slide) => Object.values(mainWords(slide)).find(Boolean)),
+      slides: slides.slice(1, 8).map((slide) => firstWords(slide, slides)),
     }
     try {
       const answer = await askOnce<{ variants?: Hook[] }>('studio/hooks', body, {
