@@ -45,8 +45,9 @@ test('a deletion that is taken back while the film is open leaves its planned po
 })
 
 test('a post keeps its time that was planned while a new slide still showed for three seconds', () => {
-  const planned = '7ed50b41d900328df5a29607e0ae6746ec2996cb756c651996ac3058af3612e0:'
+  const planned = '71af59c8d3164cb9e8281abd1e196e011296a3d1e9c53f90fd65db80627aae83:'
   const written = [...rewritten, slides[0]!]
-  expect(isSamePostedFilm(planned, nameOf(film, written))).toBe(true)
-  expect(isSamePostedFilm(planned, nameOf(film, slides))).toBe(false)
+  const own = { ...film, captions }
+  expect(isSamePostedFilm(planned, nameOf(own, written))).toBe(true)
+  expect(isSamePostedFilm(planned, nameOf(own, slides))).toBe(false)
 })

@@ -20,7 +20,8 @@ export function postedFilm(
   const project = publicationProject(normalizeProject(normalizeProject(stored, slides)))
   const { music } = project.audio
   // Posts that were planned before new words got their time are still named after the old ones.
-  const earlier = stored && publicationProject(reconcileWithSlides(stored, slides, { keepsTimes: true }))
+  const earlier =
+    stored && publicationProject(normalizeProject(reconcileWithSlides(stored, slides, { keepsTimes: true })))
   const films = [...new Set([project, earlier ?? project].map(filmHash))].join('+')
   // Whoever only looks at a film without music, or at a slideshow without a film, gets the music that suits it.
   const isWithMusic = stored !== null && (music !== null || isVoiceAlone(project))
