@@ -52,6 +52,13 @@ test.each([
   ['2. 5 Mythen über Kaffee', 'Mythen über Kaffee', 'Was hast du lange geglaubt?'],
   ['12. Why do cats purr', 'Why do cats purr?', 'Take a guess first'],
   ['•\tWie Vulkane entstehen', 'Weißt du, wie Vulkane entstehen?', 'Rate erst einmal'],
+  ['2. **5 Mythen über Kaffee**', 'Mythen über Kaffee', 'Was hast du lange geglaubt?'],
+  [
+    '# 10 tips for beekeepers\n\n1. **Wear a veil** – bees sting.\n2. Stay calm',
+    '3 tips for beekeepers',
+    'Start small',
+  ],
+  ['10 Tipps für Imker\r\n1. Trag einen Schleier', '3 Tipps für Imker', 'Fang klein an'],
 ])('"%s" promises nothing that its slides don’t hold', (topic, title, line) => {
   // Written in the other language than the brand's, an idea keeps its own.
   const other = languageOfIdea(topic, 'en') === 'de' ? 'en' : 'de'

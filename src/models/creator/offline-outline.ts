@@ -33,8 +33,8 @@ type Language = keyof SubjectLines
 
 /** What a pasted list puts before each idea. "2. Advent" is German for the second one. */
 const LIST_MARKS: Readonly<Record<Language, RegExp>> = {
-  de: /^(?:[•·▪◦●*–-]|\d{1,3}(?:\)|\.(?=\s+\d)))\s+/,
-  en: /^(?:[•·▪◦●*–-]|\d{1,3}[.)])\s+/,
+  de: /^(?:[•·▪◦●*–-]|#+|\d{1,3}(?:\)|\.(?=\s+(?:\*\*)?\d)))\s+/,
+  en: /^(?:[•·▪◦●*–-]|#+|\d{1,3}[.)])\s+/,
 }
 
 /** "5 tips for better sleep" counts what follows; "10 minutes of yoga" doesn't. */
@@ -130,7 +130,10 @@ export function outlineOf({
   const given = textForm(topic).trim()
   if (!given) throw new AppError('Bitte ein Thema eingeben.')
   const language = languageOfIdea(clipText(given, 150), wanted === 'de' ? 'de' : 'en')
-  const idea = clipText(given.replace(LIST_MARKS[language], ''), 150)
+  // Below it follow the points of a pasted list, or how the idea is meant.
+  const [firstLine = ''] = given.split(/\s*\n/)
+  const line = firstLine.replace(LIST_MARKS[language], '').replace(/\*\*(.+?)\*\*/g, '$1')
+  const idea = clipText(line, 150)
   const named = textForm(brand).trim()
   const ownName = isPlaceholderBrandName(named) ? '' : named
   const contents = contentsForIdea(idea, ownName)
