@@ -1459,7 +1459,8 @@ test('a clock that was a day ahead holds up neither a draft nor its post', async
 test.each([
   // Its owner may be out until shortly before its time.
   { afterHours: 7, isBack: false, says: 'Mahlen' },
-  { afterHours: 1, isBack: true, says: 'Von der KI' },
+  // Closed soon after the draft was made, as overnight.
+  { afterHours: 8, isBack: true, says: 'Von der KI' },
 ])(
   'a post whose AI went away before its texts says "$says" $afterHours h later, with the AI back: $isBack',
   async ({ afterHours, isBack, says }) => {

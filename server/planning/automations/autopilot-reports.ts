@@ -28,7 +28,7 @@ const MINUTE_MS = 60_000
 /** So long a draft belongs to the runner that prepares it. */
 const LEASE_MS = 5 * MINUTE_MS
 const RETRY_MS = 15 * MINUTE_MS
-/** So long a draft waits for the texts of its post: a limit of ChatGPT lasts five hours. */
+/** An AI that still refuses a post's texts so long after its draft is given up: a limit of ChatGPT lasts five hours. */
 const TEXTS_MS = 6 * 60 * MINUTE_MS
 /** Then simple ones do: its computer may be off until shortly before its time. */
 const TEXTS_LEAD_MS = 60 * MINUTE_MS
@@ -137,10 +137,14 @@ export function createAutopilotReports({
     return trigger !== 'manual' && !isClosed(run, automation) && !waits && !isLeased(autopilot, runnerId)
   }
 
-  /** The AI went away between its slides and what its post says: it may be back in time. */
+  /**
+   * The AI went away between its slides and what its post says: it may be back in time. A computer that was off meanwhile
+   * hasn't asked it yet.
+   */
   function awaitsTexts(run: AutomationRun, draft: Draft): boolean {
-    const end = Math.min(Date.parse(endOf(run)) + TEXTS_MS, Date.parse(run.slotAt) - TEXTS_LEAD_MS)
-    return now() < end && hasStandInTexts(draft)
+    const askedAt = Date.parse(textForm(recordOf(draft.publishCopy).generatedAt))
+    const isGivenUp = askedAt >= Date.parse(endOf(run)) + TEXTS_MS
+    return !isGivenUp && now() < Date.parse(run.slotAt) - TEXTS_LEAD_MS && hasStandInTexts(draft)
   }
 
   function queue(request: QueueRequest): JsonRecord[] {
