@@ -65,8 +65,9 @@ const PAGES: Record<string, string[][]> = {
     ['Edit'],
     // An automation keeps these times for itself.
     ['Next week', '18:00 Schedule'],
-    ['Create automation', 'Your topics', 'Close', 'Discard'],
     [
+      // What was typed is asked about.
+      ...['Create automation', 'Your topics', 'Close', 'Discard'],
       ...['Create automation', 'Info: Topic source', 'Learn more', 'All guides', 'Close'],
       ...[
         'Your topics',
