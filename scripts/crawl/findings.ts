@@ -19,8 +19,10 @@ export interface Findings {
   /** Shows the page on which a control could not be found again. */
   picture(task: Task, page?: Page): Promise<void>
   count(): number
-  /** What an earlier walk found, to be looked at again: it may have been mended since. */
+  /** What an earlier walk found, to be looked at again: it may have been mended since. Until then, it stays found. */
   earlier: readonly Task[]
+  /** Drops what an earlier walk found there, right before it is looked at again. */
+  forget(task: Task): void
   write(summary: string, lost: readonly LostTask[], tooFar: readonly string[]): Promise<void>
 }
 
@@ -28,19 +30,25 @@ export async function createFindings(folder: string, own: OwnContent): Promise<F
   await mkdir(join(folder, 'pictures'), { recursive: true })
   const file = join(folder, 'findings.json')
   const kept = JSON.parse(await readFile(file, 'utf8').catch(() => '{"all":[],"pictures":[]}'))
-  const earlier = (kept.all as Partial<Finding>[]).flatMap(({ task }) => task ?? [])
-  const all: Finding[] = []
-  const known = new Set<string>()
+  const all: Finding[] = kept.all
+  const earlier = new Set(all)
+  const drop = (findings: readonly Finding[]) => {
+    for (const finding of findings) all.splice(all.indexOf(finding), 1)
+  }
+  const nameOf = ({ kind, task, detail }: Pick<Finding, 'kind' | 'task' | 'detail'>) => {
+    const control = withoutContent(task.control?.key ?? task.start.route, own)
+    const isText = /^(raw|language|nameless)$/.test(kind)
+    return [kind, task.screen, isText ? detail : control + detail.slice(0, 60)].join('|')
+  }
   /** Of pages without the control that was looked for. */
   const pictures = new Map<string, string>(kept.pictures)
   return {
-    earlier,
+    earlier: [...earlier].map(({ task }) => task),
     async add(kind, task, detail, page) {
-      const control = withoutContent(task.control?.key ?? task.start.route, own)
-      const isText = /^(raw|language|nameless)$/.test(kind)
-      const name = [kind, task.screen, isText ? detail : control + detail.slice(0, 60)].join('|')
-      if (known.has(name)) return
-      known.add(name)
+      const name = nameOf({ kind, task, detail })
+      const same = all.filter((finding) => nameOf(finding) === name)
+      if (same.some((finding) => !earlier.has(finding))) return
+      drop(same)
       const picture = page ? `pictures/${kind}-${Date.now() % 1e8}.png` : ''
       all.push({ kind, way: nameTask(task), detail, picture, task })
       // A page that hangs gives no picture.
@@ -52,6 +60,10 @@ export async function createFindings(folder: string, own: OwnContent): Promise<F
       await page?.screenshot({ path: join(folder, picture), timeout: 4000 }).catch(() => {})
     },
     count: () => all.length,
+    forget(task) {
+      const way = nameTask(task)
+      drop(all.filter((finding) => finding.way === way && earlier.has(finding)))
+    },
     async write(summary, lost, tooFar) {
       const lines = [`# ${summary}`]
       for (const [kind, some] of Map.groupBy(all, (finding) => finding.kind)) {

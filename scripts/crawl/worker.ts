@@ -205,6 +205,7 @@ export async function work(crawl: Crawl, screens: readonly Screen[]): Promise<vo
         if (process.env.LOUD) console.log('LOST', Date.now() - began, task.tries, nameTask(task))
         if (!tasks.again(task)) {
           tasks.lose(task, missing)
+          findings.forget(task)
           // The page as it stands proves that there is nothing to press.
           await findings.picture(task, visit?.page)
         }
@@ -212,6 +213,7 @@ export async function work(crawl: Crawl, screens: readonly Screen[]): Promise<vo
       }
     }
     underway = task
+    findings.forget(task)
     const mid = Date.now()
     const pressIt = crawl.again > 0 ? pressTwice : pressOne
     await (task.control ? pressIt(task, tasks) : look(task, tasks))

@@ -54,6 +54,14 @@ const own = (title: string) => (draft: Draft) => ({
 })
 
 const states: State[] = [
+  { state: 'being written', plain: true, hangs: ['words'], offers: ['stop'] },
+  {
+    state: 'stopped while it was written',
+    plain: true,
+    hangs: ['words'],
+    meanwhile: stop,
+    offers: ['continue'],
+  },
   { state: 'running', hangs: [3, 4], offers: ['stop'] },
   { state: 'running with an early draft', hangs: [4], early: true, offers: ['stop', 'open-draft'] },
   { state: 'stopped', hangs: [3, 4], meanwhile: stop, offers: ['continue'] },
@@ -161,9 +169,11 @@ async function reach(row: State): Promise<Made> {
   const id = await world.start({ idea, ...(storyboardId && { storyboardId }) })
   const made = 4 - hangs.length
   const progress = await world.reaches(id, ({ job, draft }) =>
-    hangs.length > 0
-      ? job.imageCount === made && (!early || draft?.slides.filter(({ image }) => image).length === made)
-      : job.status === 'needsReview' || job.status === 'blocked',
+    hangs.includes('words')
+      ? job.status === 'preparing' && world.asked.includes('words')
+      : hangs.length > 0
+        ? job.imageCount === made && (!early || draft?.slides.filter(({ image }) => image).length === made)
+        : job.status === 'needsReview' || job.status === 'blocked',
   )
   await meanwhile?.({ world, id, storyboardId, progress })
   // Whoever begins another slideshow looks for storyboards that nobody has built.

@@ -37,7 +37,7 @@ const PAGES: Record<string, string[][]> = {
     ['Open brand'],
     [
       ...['New slideshow', 'Start with a template', 'Close', 'Language for this post'],
-      ...['What is your slideshow about?', 'Plan the storyboard'],
+      ...['What is your slideshow about?', 'Plan the storyboard', 'Adjust', 'Adjust'],
       ...['More for slide 2', 'Edit the image idea of slide 1', 'Approve and build'],
     ],
   ],
@@ -66,6 +66,8 @@ const PAGES: Record<string, string[][]> = {
     // An automation keeps these times for itself.
     ['Next week', '18:00 Schedule'],
     [
+      // What was typed is asked about.
+      ...['Create automation', 'Your topics', 'Close', 'Discard'],
       ...['Create automation', 'Info: Topic source', 'Learn more', 'All guides', 'Close'],
       ...[
         'Your topics',
@@ -77,6 +79,7 @@ const PAGES: Record<string, string[][]> = {
         'Create a draft now',
       ],
     ],
+    ['More actions for', 'Delete'],
     ['Discard'],
     ['Reschedule'],
   ],
@@ -91,10 +94,12 @@ const PAGES: Record<string, string[][]> = {
     ['Open preview'],
     ['Publish…'],
     ['Crop'],
+    // The heading's own buttons, and those beside the slide.
+    ['Breakfast in under ten minutesHeading', 'Look', 'Choose color', 'Font: Classic', 'Color: #FFFFFF'],
     ['Text', 'Hook lab'],
     ['Image', 'Replace', 'Images from Pinterest'],
     ['Sticker'],
-    ['Look'],
+    ['Look', 'Background'],
     ['Layers'],
     ['More draft actions', 'Open drafts'],
     ['More draft actions', 'Post & design check'],
@@ -167,10 +172,10 @@ const PHONE_PAGES: Record<string, string[][]> = {
     ['Vorschau öffnen'],
     ['Posten …', 'Neuen Beitrag mit'],
     ['Zuschneiden'],
-    ['Text bearbeiten'],
+    ['Text bearbeiten', 'Breakfast in under ten minutesÜber', 'Schrift: Klassisch', 'Farbe'],
     ['Bild bearbeiten'],
     ['Sticker bearbeiten'],
-    ['Look bearbeiten'],
+    ['Look bearbeiten', 'Hintergrund'],
     ['Ebenen bearbeiten'],
     ['Beitrag bearbeiten'],
   ],

@@ -672,6 +672,11 @@ export class AutomationWorld {
       begin: () => {
         made = this.planning.processPass()
       },
+      'fail without an AI': async () => {
+        vi.stubEnv('RADAREZ_AI_STUB', '')
+        await this.planning.processPass()
+        vi.unstubAllEnvs()
+      },
       'a day passes': () => this.pass(24 * hour),
       'ten minutes pass': () => this.pass(10 * minute),
     }

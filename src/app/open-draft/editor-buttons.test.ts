@@ -7,7 +7,8 @@ import {
 } from '../../../tests/support/editor-world.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 
-type Button = 'write' | 'undo' | 'shorter' | 'rewrite' | 'stop' | 'translate' | 'save' | 'restore' | 'leave'
+type Button =
+  'write' | 'remove' | 'undo' | 'shorter' | 'rewrite' | 'stop' | 'translate' | 'save' | 'restore' | 'leave'
 
 interface State {
   state: string
@@ -50,6 +51,7 @@ const states: State[] = [
     state: 'is saved',
     gives: {
       write: 'One, Typed',
+      remove: 'One',
       shorter: 'One, Short',
       rewrite: 'New 1, New 2',
       translate: 'ONE, TWO',
@@ -68,6 +70,7 @@ const states: State[] = [
     },
     gives: {
       write: 'Mine, Typed',
+      remove: 'Mine',
       undo: 'One, Two',
       shorter: 'Mine, Short',
       rewrite: 'New 1, New 2',
@@ -84,6 +87,7 @@ const states: State[] = [
     },
     gives: {
       write: 'Mine, Typed',
+      remove: 'Mine',
       undo: 'One, Two',
       shorter: 'Mine, Short',
       rewrite: 'New 1, New 2',
@@ -101,6 +105,7 @@ const states: State[] = [
     },
     gives: {
       write: 'Mine, Typed, Theirs',
+      remove: 'Mine, Theirs',
       undo: 'One, Two, Theirs',
       shorter: 'Mine, Short, Theirs',
       rewrite: 'New 1, New 2, Theirs',
@@ -116,6 +121,7 @@ const states: State[] = [
     },
     gives: {
       write: 'Mine, Typed + Theirs, Two',
+      remove: 'Mine + Theirs, Two',
       undo: 'Theirs, Two',
       shorter: 'Mine, Short + Theirs, Two',
       rewrite: 'New 1, New 2 + Theirs, Two',
@@ -135,6 +141,7 @@ const states: State[] = [
     },
     gives: {
       write: 'One, Two (trash) + Mine, Typed (here)',
+      remove: 'One, Two (trash) + Mine (here)',
       undo: 'One, Two (trash)',
       shorter: 'One, Two (trash) + Mine, Short (here)',
       rewrite: 'One, Two (trash) + New 1, New 2 (here)',
@@ -153,6 +160,7 @@ const states: State[] = [
     },
     gives: {
       write: 'Mine, Typed',
+      remove: 'Mine',
       undo: '',
       shorter: 'Mine, Short',
       rewrite: 'New 1, New 2',
@@ -165,6 +173,7 @@ const states: State[] = [
     reach: (world) => world.send(),
     gives: {
       write: 'One, Typed + publishing',
+      remove: 'One + publishing',
       shorter: 'One, Short + publishing',
       rewrite: 'New 1, New 2 + publishing',
       translate: 'ONE, TWO + publishing',
@@ -176,6 +185,7 @@ const states: State[] = [
     reach: (world) => begun(world, 'translate'),
     gives: {
       write: 'ONE, Typed',
+      remove: 'ONE',
       shorter: 'ONE, TWO',
       rewrite: 'New 1, New 2 · translate',
       leave: 'ONE, TWO',
@@ -186,6 +196,7 @@ const states: State[] = [
     reach: (world) => begun(world, 'rewrite'),
     gives: {
       write: 'New 1, Typed',
+      remove: 'New 1',
       shorter: 'New 1, New 2',
       stop: 'One, Two · rewrite',
       translate: 'New 1, New 2',
@@ -207,6 +218,7 @@ const states: State[] = [
     },
     gives: {
       write: 'Said, Said',
+      remove: 'Said',
       shorter: 'Said, Said',
       rewrite: 'Said, Said',
       translate: 'Said, Said',
@@ -217,6 +229,7 @@ const states: State[] = [
 
 const press: Record<Button, (world: EditorWorld) => unknown> = {
   write: (world) => type(world, 'Typed', 1),
+  remove: ({ hands }) => hands.commands.removeSlide(1),
   undo: ({ hands }) => hands.commands.undo(),
   shorter: ({ hands }) => hands.commands.assist('title', 'shorter', 1),
   rewrite: ({ app }) => app.commands.generate({ ai: true }),
@@ -231,6 +244,7 @@ function offered({ app, hands, status, id }: EditorWorld): Button[] {
   const { pendingTranslation, translation, studioBusy } = app.get().draft
   const offers: Record<Button, boolean> = {
     write: true,
+    remove: true,
     undo: hands.editor.history.canUndo,
     shorter: true,
     rewrite: !studioBusy,

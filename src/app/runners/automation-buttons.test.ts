@@ -82,6 +82,8 @@ const MAKING = 'Entwurf wird erstellt …'
 const NEXT_WEEK = 'Mo., 9. März 9:00'
 const REVIEW = 'Verwerfen | Prüfen & planen'
 const READY = `Tipps · Für Mo., 2. März, 9:00 | ${REVIEW}`
+const FAILED =
+  'Letzter Lauf fehlgeschlagen: Melde dich mit ChatGPT an, um diese KI-Aktion zu nutzen.  Erneut versuchen Mit ChatGPT anmelden'
 
 interface State {
   state: string
@@ -106,7 +108,20 @@ const states: State[] = [
         1,
       ],
       // It is an ordinary draft then.
+      stop: [`Aktiv | ${NEXT_WEEK} · Früh aufstehen`, 1],
       delete: ['', 1],
+    },
+  },
+  {
+    state: 'failed, as nobody was signed in to an AI',
+    events: 'look, fail without an AI',
+    shows: `Aktiv | ${NEXT_WEEK} · Früh aufstehen | ${FAILED}`,
+    after: {
+      'try again': [`Aktiv | ${NEXT_WEEK} · Früh aufstehen | ${READY}`, 1],
+      'pause, try again': [`Pausiert | — | ${READY}`, 1],
+      'pause, resume': [`Aktiv | ${NEXT_WEEK} · Früh aufstehen | ${READY}`, 1],
+      'another time, look': [`Aktiv | Mo 12:00 · Früh aufstehen | ${FAILED}`, 0],
+      delete: ['', 0],
     },
   },
   {

@@ -97,7 +97,7 @@ export function WorkspaceAccountsPanel({
   const connect = (platform: AccountPlatform) =>
     act(platform, 'Konto konnte nicht hinzugefügt werden.', async () => {
       const profile = await beginAccount(platform, workspaceId)
-      if (!profile) throw new Error(t('Anmeldung in Radarez auf deinem Mac'))
+      if (!profile) throw new Error('Anmeldung in Radarez auf deinem Mac')
       await accounts.reload()
       await accounts.openPage(profile.id)
     })

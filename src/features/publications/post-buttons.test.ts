@@ -308,7 +308,7 @@ const states: State[] = [
     state: 'half live',
     sent: ['published', 'refused'],
     offers: ['continue', 'plan', 'look', 'again', 'trash'],
-    after: { plan: ['confirmed', 'planned'] },
+    after: { plan: ['confirmed', 'planned'], continue: ['confirmed', 'confirmed'] },
   },
   {
     state: 'live',
@@ -321,7 +321,12 @@ const states: State[] = [
     state: 'unclear',
     sent: ['unclear', 'refused'],
     offers: ['continue', 'plan', 'look', 'link', 'again', 'trash'],
-    after: { plan: ['unknown', 'planned'], link: ['confirmed', 'blocked'] },
+    after: {
+      plan: ['unknown', 'planned'],
+      link: ['confirmed', 'blocked'],
+      continue: ['unknown', 'confirmed'],
+      again: ['unknown', 'posted'],
+    },
   },
   {
     state: 'unclear, and said to be posted by hand since',
@@ -348,7 +353,11 @@ const states: State[] = [
     state: 'looked for',
     sent: ['sought', 'refused'],
     offers: ['continue', 'plan', 'look', 'link', 'cancel', 'again', 'trash'],
-    after: { plan: ['checking', 'planned'], cancel: ['unknown', 'blocked'] },
+    after: {
+      plan: ['checking', 'planned'],
+      cancel: ['unknown', 'blocked'],
+      continue: ['checking', 'confirmed'],
+    },
   },
   {
     state: 'thrown away',
