@@ -1,4 +1,4 @@
-import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
+import { type JsonRecord, recordOf, recordsOf } from '../../src/models/core/json.ts'
 import { oneLine, textForm } from '../../src/models/core/text.ts'
 import { draftTopic } from '../../src/models/drafts/draft-presentation.ts'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
@@ -67,7 +67,7 @@ const UNCLEAR: readonly unknown[] = ['uncertain', 'blocked', 'failed']
 /** The first words that people saw. */
 function hookOf({ manifest }: Pick<ListedPublication, 'manifest'>): string {
   const cover = recordOf(manifest?.slides?.[0])
-  const { title, body } = mainWords(cover)
+  const { title, body } = mainWords(cover, recordsOf(manifest?.slides))
   const first = [title, cover.headline, cover.text, body].find(
     (part) => typeof part === 'string' && part.trim(),
   )

@@ -22,12 +22,19 @@ export const isShownText = (layer: object): layer is TextLayer => {
   return type === 'text' && visible !== false && opacity !== 0 && plainText(text).trim() !== ''
 }
 
+/** What a new text says until something is typed. */
+export const NEW_TEXT = 'Neue Textebene'
+
+/** Also when it was added in the other language. */
+export const isNewText = (text: string): boolean => [NEW_TEXT, 'New text layer'].includes(text)
+
 /** What its person has written on a slide beside title and body. */
 export const addedTexts = ({ layers }: WrittenSlide): string[] =>
   recordsOf(layers)
     .filter(isShownText)
     .filter((layer) => !isNotesHeader(layer))
     .map(({ text }) => plainText(text).trim())
+    .filter((text) => !isNewText(text))
 
 const HANDLE_OR_ADDRESS = /(?<!\S)(?:@\S+|(?:https?:\/\/)?(?:[\p{L}\p{N}-]+\.)+\p{L}{2,}(?:\/\S*)?)(?!\S)/gu
 
@@ -47,7 +54,9 @@ export const shownText = (slide: WrittenSlide, role: 'title' | 'body') =>
 export function mainWords(slide: WrittenSlide, slides: readonly WrittenSlide[] = [slide]): SlideWords {
   const [title, body] = [shownText(slide, 'title'), shownText(slide, 'body')]
   if (title || body) return { title, body }
-  const [first = '', ...others] = sentencesOf(addedTexts(slide), slides.map(addedTexts))
+  // Copies, and slides that repeat a sentence, count once: a name stands on slides that say different things.
+  const different = new Map(slides.map((each) => [JSON.stringify(slideWords(each)), addedTexts(each)]))
+  const [first = '', ...others] = sentencesOf(addedTexts(slide), [...different.values()])
   return { title: first, body: others.join('\n') }
 }
 

@@ -1,4 +1,3 @@
-import { translate } from '../../locales/translate.ts'
 import { deepEqual } from '../../models/core/deep-values.ts'
 import { roundTo } from '../../models/core/numbers.ts'
 import { isBaseId, layerOf, patchLayer, textOf } from '../../models/editor/slide-elements.ts'
@@ -15,6 +14,7 @@ import type {
   SlideLayer,
   TextLook,
 } from '../../models/slide/slide-types.ts'
+import { isNewText } from '../../models/slide/slide-words.ts'
 import {
   insertBelowText,
   placeSticker,
@@ -85,12 +85,6 @@ export function withLayer(slide: Slide, id: string, patch: object): Slide {
 /*
  * New elements
  */
-
-/** What a new text says until something is typed. */
-export const NEW_TEXT = 'Neue Textebene'
-
-/** Also when it was added in the other language. */
-export const isNewText = (text: string): boolean => text === NEW_TEXT || text === translate('en', NEW_TEXT)
 
 /** Whether words that are typed or pasted now are meant for this text: it is new, or the empty heading of a new slide. */
 export function awaitsWords(slide: Slide | undefined, id: string): boolean {

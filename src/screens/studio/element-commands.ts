@@ -20,6 +20,7 @@ import {
 import { MAX_LAYERS } from '../../models/slide/layers.ts'
 import { safeZoneRects } from '../../models/slide/safe-zones.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
+import { NEW_TEXT } from '../../models/slide/slide-words.ts'
 import type { StickerPayload } from '../../models/slide/stickers.ts'
 import { loadRenderImage } from '../../render/render-images.ts'
 import { alignElement, alignElements, distributeElements } from './canvas/snapping.ts'
@@ -27,7 +28,6 @@ import {
   addLayer,
   addSticker,
   awaitsWords,
-  NEW_TEXT,
   newLineLayer,
   newTextLayer,
   removeElements,

@@ -24,11 +24,11 @@ import type {
   SlideLayer,
   TextLayer,
 } from '../../../models/slide/slide-types.ts'
+import { isNewText } from '../../../models/slide/slide-words.ts'
 import { normalizeStickerStyle, stickerStylePatch } from '../../../models/slide/stickers.ts'
 import { useFieldSteps } from '../canvas/field-steps.ts'
 import { RichTextField, visibleLength } from '../canvas/RichTextField.tsx'
 import { SpanColorBar } from '../canvas/SpanColorBar.tsx'
-import { isNewText } from '../deck-operations.ts'
 import { useEditor } from '../editor-state.ts'
 import { drawnElementSize, resizeText } from '../element-texts.ts'
 import { FontPicker } from './FontPicker.tsx'
