@@ -367,6 +367,7 @@ test.each([
   ['a b c', 5, 'a b c'],
   ['Eins zwei drei vier. Fünf sechs sieben', 6, 'Eins zwei drei vier.'],
   ['Eins. Zwei drei vier fünf, sechs', 5, 'Eins. Zwei drei vier fünf'],
+  ['Wir schließen am 24. Dezember um zwei', 5, 'Wir schließen am 24. Dezember'],
 ])('"%s" in %i words is "%s"', (text, most, cut) => {
   expect(limitWords(text, most)).toBe(cut)
 })

@@ -6,6 +6,7 @@ import type {
 import { AppError } from '../../src/models/core/app-error.ts'
 import { type JsonRecord, listOf, recordOf, recordsOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
+import { SENTENCE_END } from '../../src/models/slide/sentence-ends.ts'
 import { SLIDE_TEXT_LENGTH } from '../../src/models/slide/stored-slide.ts'
 import { remadeSlideWords } from '../../src/models/slide/text-budget.ts'
 import { answersOffline, clip } from './assistant-input.ts'
@@ -145,9 +146,11 @@ function cut(text: string, role: 'title' | 'body', most: number, before = ''): s
 /** At most so many words, up to the end of a sentence where that leaves at least half of them. */
 export function limitWords(text: string, most: number): string {
   const words = text.trim().split(/\s+/)
-  if (words.length <= most) return words.join(' ')
+  const whole = words.join(' ')
+  if (words.length <= most) return whole
   const cut = words.slice(0, most).join(' ')
-  const [sentences = ''] = /^.*[.!?…](?= )/s.exec(cut) ?? []
+  const ends = [...whole.matchAll(SENTENCE_END)].map(({ index, 0: marks }) => index + marks.length)
+  const sentences = cut.slice(0, ends.findLast((end) => end <= cut.length) ?? 0)
   const isEnough = sentences.split(' ').length >= Math.ceil(most / 2)
   return (sentences && isEnough ? sentences : cut).replace(/[,;:–-]+$/, '')
 }

@@ -60,13 +60,16 @@ test('whoever writes in a text that came longer than people may write one loses 
   await expect.poll(() => field.textContent).toBe('Tea with mint')
 })
 
-test('accents that a PDF writes as letters of their own, and hyphens that a website hides, end no hashtag', async () => {
+test('accents and line breaks that other programs write in ways of their own, and hidden hyphens, end no word', async () => {
   const screen = await render(<textarea aria-label="Text" defaultValue="Tea " />)
   const field = screen.getByLabelText('Text').element() as HTMLTextAreaElement
   field.focus()
   field.setSelectionRange(4, 4)
   paste(field, '#Früh\u00adstück'.normalize('NFD'))
   expect(field.value).toBe('Tea #Frühstück')
+  field.select()
+  paste(field, 'From\vslides\u2028or a letter')
+  expect(field.value).toBe('From\nslides\nor a letter')
   // Exported data of many posts would hold up the page for minutes.
   expect(paste(field, 'Frühstück\n'.normalize('NFD').repeat(2000))).toBe(true)
 })

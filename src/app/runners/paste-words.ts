@@ -1,5 +1,6 @@
 import { tellCutOff } from '../../kit/cut-off.ts'
 import { isTextEntry } from '../../kit/text-entry.ts'
+import { withShownLineBreaks } from '../../models/core/text.ts'
 import { wordsOfElements } from '../../models/editor/copied-elements.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
 
@@ -16,7 +17,8 @@ export function pasteWords(): () => void {
     if (event.defaultPrevented || !isTextEntry(event.target)) return
     const text = event.clipboardData?.getData('text/plain') ?? ''
     const words = wordsOfElements(text)
-    const joined = text.length > MOST_JOINED ? text : text.normalize().replaceAll('\u00ad', '')
+    const joined =
+      text.length > MOST_JOINED ? text : withShownLineBreaks(text).normalize().replaceAll('\u00ad', '')
     const own = words === null ? joined : plainText(words)
     tellWhatIsCut(event.target, own)
     if (own === text) return

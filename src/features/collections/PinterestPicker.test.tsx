@@ -5,7 +5,10 @@ import { pageWorks } from '../../clients/page-work.ts'
 import type { ImageCollection } from '../../models/collections/image-collection.ts'
 import { PinterestPicker } from './PinterestPicker.tsx'
 
-afterEach(() => vi.restoreAllMocks())
+afterEach(() => {
+  vi.restoreAllMocks()
+  vi.unstubAllGlobals()
+})
 
 test('the pictures go where the picker says, also after another window has deleted the collection', async () => {
   const imports: [into: string, holdsPage: boolean][] = []
@@ -34,4 +37,16 @@ test('the pictures go where the picker says, also after another window has delet
   // Until they are there, whoever closes the window is asked.
   await expect.poll(() => imports).toEqual([['Meer', true]])
   await expect.poll(pageWorks).toBe(false)
+})
+
+test('a link to a board opens it, also as a phone shares it and where words are searched', async () => {
+  const pinterestSearch = vi.fn(async () => ({ pins: [] }))
+  vi.stubGlobal('vazuvedDesktop', { pinterestSearch })
+  await render(<PinterestPicker collections={[]} onClose={() => {}} onImported={() => {}} />)
+  await page.getByRole('textbox', { name: 'Suchbegriff' }).fill('Schau dir das an! https://pin.it/4abcDEF')
+  await page.getByRole('button', { name: 'Suchen' }).click()
+  await expect
+    .poll(() => pinterestSearch.mock.calls)
+    .toEqual([[{ boardUrl: 'https://pin.it/4abcDEF', page: 0 }]])
+  await expect.element(page.getByRole('textbox', { name: 'Name der Sammlung' })).toHaveValue('')
 })

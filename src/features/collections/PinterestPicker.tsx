@@ -28,6 +28,7 @@ import {
   type PinImport,
 } from '../../models/collections/image-collection.ts'
 import { messageOf } from '../../models/core/app-error.ts'
+import { extractUrl } from '../../models/discover/post-link.ts'
 import type { Pin } from '../../models/pinterest/pinterest-dom.ts'
 import { createCollection, importPins, openPinterestLogin } from './collections-client.ts'
 import { usePictureSearch } from './use-picture-search.ts'
@@ -74,8 +75,10 @@ export function PinterestPicker({
     event.preventDefault()
     if (!words) return
     setImportError('')
-    if (mode === 'search' && !name.trim()) setName(words.slice(0, 60))
-    search.search(mode === 'search' ? { query: words } : { boardUrl: words })
+    // Whoever pastes a link wants what it leads to.
+    const boardUrl = extractUrl(words) || (mode === 'board' && words)
+    if (!boardUrl && !name.trim()) setName(words.slice(0, 60))
+    search.search(boardUrl ? { boardUrl } : { query: words })
   }
   const toggle = (pin: Pin) =>
     setPicked((pins) =>

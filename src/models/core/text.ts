@@ -16,9 +16,14 @@ export function oneLine(value: unknown): string {
   return textForm(value).replace(/\s+/g, ' ').trim()
 }
 
-/** Text of another program, whose lines may end in ways of their own: in presentations with a vertical tab. */
+/** Line breaks that no page shows, so that the words around them look glued: in presentations a vertical tab. */
+export function withShownLineBreaks(text: string): string {
+  return text.replace(/[\v\u0085\u2028\u2029]/g, '\n')
+}
+
+/** Text of another program, whose lines may end in ways of their own. */
 export function withOwnLineBreaks(text: string): string {
-  return text.replace(/\r\n?|[\v\u0085\u2028\u2029]/g, '\n')
+  return withShownLineBreaks(text.replace(/\r\n?/g, '\n'))
 }
 
 /**

@@ -2,6 +2,7 @@ import { isRecord, type JsonRecord, listOf, recordOf } from '../core/json.ts'
 import { roundTo } from '../core/numbers.ts'
 import { markupFromModel, modelFromMarkup, sliceModel } from '../slide/rich-text.ts'
 import { moveIntoSafeZone } from '../slide/safe-zones.ts'
+import { INNER_POINT } from '../slide/sentence-ends.ts'
 import type { Frame, SlideDesign, TextRole } from '../slide/slide-types.ts'
 import { hasTextSpans, plainText } from '../slide/text-spans.ts'
 import type { TextItem } from './text-items.ts'
@@ -126,9 +127,7 @@ export function frameFix(item: TextItem, platform?: unknown): LintFix | null {
  * Splitting a body
  */
 
-/** The point in a price, a time, an address, a German date or an abbreviation such as "ca." or "z. B." ends none. */
-const SENTENCE =
-  /(?:[^.!?…]|(?<=(?<!\p{L})(?:ca|approx|[Mm]ax|[Gg]gf|[Ee]vtl|Nr|Dr|bzw|inkl|Mrs?|Ms|vs|[a-z]\.\s?\p{L}))\.|(?<=(?<!\p{L})[a-z])\.(?=\s\p{L}\.)|(?<=\d)\.(?=\d|\s(?:\p{Ll}|Jan|Feb|Mär|Apr|Mai|Jun|Jul|Aug|Sep|Okt|Nov|Dez))|(?<=\p{L})\.(?=\p{L}))+[.!?…]*["“”»]?\s*/gu
+const SENTENCE = new RegExp(String.raw`(?:[^.!?…]|${INNER_POINT})+[.!?…]*["“”»]?\s*`, 'gu')
 
 export function splitSentences(text: unknown): string[] {
   return (plainText(text).match(SENTENCE) ?? []).map((sentence) => sentence.trim()).filter(Boolean)

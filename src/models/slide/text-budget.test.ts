@@ -37,6 +37,10 @@ describe('shortening keeps', () => {
       'de',
       'Eine Routine für mehr Energie…',
     ],
+    ['more than the number of a tip', '1. Leg das Handy in ein anderes Zimmer', 5, 'de', '1. Leg das Handy…'],
+    ['a date', 'Am 24. Dezember schließen wir um 14 Uhr', 5, 'de', 'Am 24. Dezember schließen wir…'],
+    ['a day', 'Am 1. Advent backen wir. Komm vorbei!', 6, 'de', 'Am 1. Advent backen wir.'],
+    ['a name', 'Dr. Meier hilft dir, wenn der Rücken schmerzt', 5, 'de', 'Dr. Meier hilft dir'],
     ['no half parenthesis', 'Drei Dinge (und ein viertes dazu) helfen dir heute sehr', 4, 'de', 'Drei Dinge'],
     ['the first word at least', 'Donaudampfschifffahrt und mehr', 0, 'de', 'Donaudampfschifffahrt…'],
   ]

@@ -1,6 +1,7 @@
 import { isRecord, type JsonRecord } from '../core/json.ts'
 import { isFiniteNumber } from '../core/numbers.ts'
 import { textForm } from '../core/text.ts'
+import { SENTENCE_END } from './sentence-ends.ts'
 import { plainText } from './text-spans.ts'
 
 /*
@@ -101,7 +102,6 @@ const DANGLING: ReadonlySet<string> = new Set(
   ].flatMap((words) => words.split(' ')),
 )
 
-const SENTENCE_END = /[.!?…]+["“”»«')]*(?=\s|$)|\n+/g
 const CLAUSE_MARK = /\s*[,;:](?=\s)|\s+[–—-](?=\s)|\s*\(/g
 
 /** How deep a cut had to go. */
