@@ -10,6 +10,7 @@ import { isPostTitle } from '../models/publishing/post-text-rules.ts'
 import {
   CAPTION_LIMITS,
   CAPTION_MIN_LENGTH,
+  keepRepeatedWords,
   PUBLICATION_ORDER,
   reviewedCopyHash,
   uniqueCaptionHashtags,
@@ -56,7 +57,7 @@ export function autopilotPublishCopy(
   )
   const captionFor = (channel: 'instagram' | 'tiktok'): string => {
     // The draft's own caption is its hook, and no text for a post.
-    const text = textForm(copy[channel]).trim()
+    const text = keepRepeatedWords(textForm(copy[channel]).trim())
     const left = CHANNEL_CAPABILITIES[channel].hashtags.max - hashtagsIn(text).length
     const hashtags = written.slice(0, Math.max(left, 0))
     const caption = text && uniqueCaptionHashtags([text, hashtags.join(' ')].filter(Boolean).join('\n\n'))

@@ -59,6 +59,19 @@ describe('hashtags', () => {
     expect(composeCaption('', ['#sea'])).toBe('#sea')
     expect(composeCaption(' Am  Meer ')).toBe('Am Meer')
   })
+
+  test.each([
+    ['Guter #Tee. #Tee braucht #Tee-Zeit.', 'Guter #Tee. Tee braucht Tee-Zeit.'],
+    [
+      'Mehr #Tee!\n#Tee, der wärmt: Wir lieben „#Tee“ und #Tee.',
+      'Mehr #Tee!\nTee, der wärmt: Wir lieben „Tee“ und Tee.',
+    ],
+    // Lists of hashtags lose what repeats.
+    ['Mehr #Tee heute #kanne #tee #tasse', 'Mehr #Tee heute #kanne #tasse'],
+    ['#tee #kanne  #tee Folge uns', '#tee #kanne Folge uns'],
+  ])('a sentence keeps all its words: %s', (typed, posted) => {
+    expect(composeCaption(typed)).toBe(posted)
+  })
 })
 
 test('older copy suggests five hashtags, those of TikTok first', () => {

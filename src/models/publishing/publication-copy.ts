@@ -45,6 +45,23 @@ export function uniqueCaptionHashtags(value: unknown): string {
     .trim()
 }
 
+const SENTENCE_GOES_ON = /^[^\P{P}#]*(?:[ \t]*[\p{L}\p{N}]|[.!?…][^\P{P}#]*(?:\s|$))/u
+/** Behind another hashtag stands a list of them. */
+const BEHIND_WORD = /(?:^|[\n\p{Ps}\p{Pi}\p{Pf}]|(?<![ \t]|#[^\s.!?:…]*)[ \t]+)$/u
+
+/** A hashtag that repeats within a sentence is one of its words: it stays, without its mark. */
+export function keepRepeatedWords(text: string): string {
+  const seen = new Set<string>()
+  return text.replace(HASHTAG, (hashtag, at: number) => {
+    const key = hashtagKey(hashtag)
+    const isNew = !seen.has(key)
+    seen.add(key)
+    const isWord =
+      BEHIND_WORD.test(text.slice(0, at)) && SENTENCE_GOES_ON.test(text.slice(at + hashtag.length))
+    return isNew || !isWord ? hashtag : hashtag.slice(1)
+  })
+}
+
 const TYPED_WORD = new RegExp(`${HASHTAG_LETTER}{2,60}`, 'gu')
 
 /** Distinct hashtags from what a person typed; plain words become hashtags too. */
@@ -72,7 +89,7 @@ export function splitCaptionHashtags(caption: unknown): { body: string; hashtags
 
 /** One channel's caption: the text, a blank line, and the hashtags that the text doesn't hold yet. */
 export function composeCaption(body: unknown, hashtags: unknown = []): string {
-  const text = uniqueCaptionHashtags(body)
+  const text = uniqueCaptionHashtags(keepRepeatedWords(textForm(body)))
   const written = new Set(hashtagsIn(text).map(hashtagKey))
   const added = parseHashtags(hashtags).filter((hashtag) => !written.has(hashtagKey(hashtag)))
   return [text, added.join(' ')].filter(Boolean).join('\n\n')
