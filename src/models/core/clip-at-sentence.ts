@@ -1,3 +1,4 @@
+import { SENTENCE_END } from '../slide/sentence-ends.ts'
 import { clipText } from './clip-text.ts'
 import { oneLine } from './text.ts'
 
@@ -6,8 +7,9 @@ export function clipAtSentence(text: string, max = 120): string {
   const plain = oneLine(text)
   if (plain.length <= max) return plain
   const start = plain.slice(0, max + 1)
-  const sentences = /^.*[.!?](?=\s)/.exec(start)?.[0]
-  if (sentences && sentences.length >= max / 2) return sentences
+  const ends = Array.from(plain.matchAll(SENTENCE_END), ({ index, 0: marks }) => index + marks.length)
+  const lastEnd = ends.findLast((end) => end <= max) ?? 0
+  if (lastEnd >= max / 2) return plain.slice(0, lastEnd)
   const lastBlank = start.lastIndexOf(' ')
   const words = clipText(start, lastBlank > max / 2 ? lastBlank : max)
   return `${words.replace(/[\s,;:–—-]+$/, '')}…`

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { clipAtSentence } from './clip-at-sentence.ts'
 import { clipText } from './clip-text.ts'
 
 const family = '👩‍👩‍👧'
@@ -14,3 +15,9 @@ const cases = [
 for (const { text, limit, gives } of cases) {
   test(`"${text}" cut to ${limit} gives "${gives}"`, () => expect(clipText(text, limit)).toBe(gives))
 }
+
+test('a text is named by its whole sentences, or by words', () => {
+  const named = (text: string) => clipAtSentence(text, 30)
+  expect(named('Wir backen heute Brot. Und morgen gibt es Kuchen')).toBe('Wir backen heute Brot.')
+  expect(named('Wir schließen am 24. Dezember um zwei')).toBe('Wir schließen am 24. Dezember…')
+})

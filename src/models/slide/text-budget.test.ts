@@ -41,6 +41,10 @@ describe('shortening keeps', () => {
     ['a date', 'Am 24. Dezember schließen wir um 14 Uhr', 5, 'de', 'Am 24. Dezember schließen wir…'],
     ['a day', 'Am 1. Advent backen wir. Komm vorbei!', 6, 'de', 'Am 1. Advent backen wir.'],
     ['a name', 'Dr. Meier hilft dir, wenn der Rücken schmerzt', 5, 'de', 'Dr. Meier hilft dir'],
+    ['a title', 'Prof. Dr. med. Anna Meier hilft dir heute', 5, 'de', 'Prof. Dr. med. Anna Meier…'],
+    ['an example', 'Z. B. Äpfel und Birnen schmecken dir immer', 4, 'de', 'Z. B. Äpfel…'],
+    ['a saint', "St. Patrick's Day is No. 1 for every pub", 6, 'en', "St. Patrick's Day is No. 1…"],
+    ['opening hours', 'Mo. bis Fr. 8 Uhr, Sa. und So. ab 9 Uhr', 6, 'de', 'Mo. bis Fr. 8 Uhr'],
     ['no half parenthesis', 'Drei Dinge (und ein viertes dazu) helfen dir heute sehr', 4, 'de', 'Drei Dinge'],
     ['the first word at least', 'Donaudampfschifffahrt und mehr', 0, 'de', 'Donaudampfschifffahrt…'],
   ]

@@ -1,4 +1,5 @@
 import { isNotesHeader } from '../../slide/notes-header.ts'
+import { SENTENCE_END } from '../../slide/sentence-ends.ts'
 import type { Slide } from '../../slide/slide-types.ts'
 import { plainText } from '../../slide/text-spans.ts'
 import type { CaptionWord } from '../video-project.ts'
@@ -107,15 +108,15 @@ export function spread(
   })
 }
 
-const SENTENCE_END = /[.!?…]["»“”']?$/
-/** "3. Sleep" is one sentence: its number is no line to read by itself. */
-const NUMBERING = /^[0-9]{1,2}\.$/
-
 /** Cuts words into lines. A line ends with its sentence or a Japanese phrase, and no last word stands alone. */
 export function chunkWords<W extends Word>(words: readonly W[], wordsPerLine: number): W[][] {
   const size = Math.max(1, Math.floor(Number(wordsPerLine) || 0))
+  const ends = new Set(
+    Array.from(joinWords(words).matchAll(SENTENCE_END), ({ index, 0: marks }) => index + marks.length),
+  )
   const lines: W[][] = []
   let sentence: W[] = []
+  let read = 0
   const close = () => {
     const pieces: W[][] = []
     for (let i = 0; i < sentence.length; i += size) pieces.push(sentence.slice(i, i + size))
@@ -128,8 +129,9 @@ export function chunkWords<W extends Word>(words: readonly W[], wordsPerLine: nu
   }
   for (const word of words) {
     sentence.push(word)
-    const isNumbering = sentence.length === 1 && NUMBERING.test(textOf(word))
-    if (isSpaceless(textOf(word)) || (SENTENCE_END.test(textOf(word)) && !isNumbering)) close()
+    read += textOf(word).length
+    if (isSpaceless(textOf(word)) || ends.has(read)) close()
+    read++
   }
   close()
   return lines

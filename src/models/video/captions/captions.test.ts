@@ -66,6 +66,8 @@ describe('words', () => {
     { text: 'a b c d e. f g', size: 4, gives: [5, 2] },
     { text: 'a b c', size: 1, gives: [1, 1, 1] },
     { text: '3. a b. c', size: 4, gives: [3, 1] },
+    { text: 'Am 24. Dezember backt Dr. Meier. Komm', size: 4, gives: [4, 2, 1] },
+    { text: 'Obst, z. B. Äpfel. In der Hauptstr. 5 um 8', size: 8, gives: [4, 6] },
   ]) {
     test(`"${text}" in lines of ${size}`, () => {
       expect(chunkWords(text.split(' '), size).map((line) => line.length)).toEqual(gives)
@@ -89,6 +91,9 @@ describe('words', () => {
       ])[0]
     expect(polish('3 Tipps am 3. oktober mit 13 Ideen 12. Tipp')).toBe(
       'drei Tipps am 3. oktober mit 13 Ideen zwölf. Tipp',
+    )
+    expect(polish('Ab 3. Oktober backen wir zum 1. Mal um 8.')).toBe(
+      'Ab 3. Oktober backen wir zum 1. Mal um acht.',
     )
     expect(polish('3 tips from radar Ez! and RADAREZ.', 'en')).toBe('3 tips from Radarez! and Radarez.')
   })

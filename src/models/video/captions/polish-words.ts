@@ -1,3 +1,4 @@
+import { INNER_POINT } from '../../slide/sentence-ends.ts'
 import type { CaptionWord } from '../video-project.ts'
 
 const NAME = 'Radarez'
@@ -24,7 +25,7 @@ export function polishWords(
     }
     const afterName = restAfter(word.text, NAME)
     let text = afterName === undefined ? word.text : NAME + afterName
-    if (language === 'de') text = numberInWords(text, next?.text)
+    if (language === 'de') text = numberInWords(text, next?.text, words[i - 1]?.text)
     polished.push({ ...word, text })
   }
   return polished
@@ -36,10 +37,14 @@ function restAfter(text: string, word: string): string | undefined {
   return text.toLowerCase().startsWith(word.toLowerCase()) && /^\W*$/.test(rest) ? rest : undefined
 }
 
-function numberInWords(text: string, next = ''): string {
+/** "3. Oktober" is a date, and "zum 1. Mal" counts. */
+const DATE = new RegExp(String.raw`^\d+(?:${INNER_POINT})`, 'u')
+const BEFORE_ORDINAL =
+  /^(?:d(?:as|ie|e[mnrs])|[ai]m|vom|beim|zu[mr]|jede[mnrs]?|.?eine?[mnrs]?|unsere?[mnrs]?)$/i
+
+function numberInWords(text: string, next = '', before = ''): string {
   const [, digits, mark = ''] = text.match(/^([0-9]{1,2})([.,!?…:;]?)$/) ?? []
   const word = digits && NUMBER_WORDS[Number(digits)]
-  // "3. oktober" is a date.
-  const isOrdinal = mark === '.' && /^[a-zäöü]/.test(next)
+  const isOrdinal = mark === '.' && next && (DATE.test(`${text} ${next}`) || BEFORE_ORDINAL.test(before))
   return word && !isOrdinal ? word + mark : text
 }
