@@ -517,6 +517,23 @@ test('a post whose time went by while the program was closed waits for a word of
   expect(claim().reason).toBe('busy')
 })
 
+test('a post that was missed says whether the program was closed, or its computer asleep', () => {
+  const options = { store, publisher: scheduler.publisher, shortOf: () => null, now: () => clock }
+  const asleep = plan('a')
+  clock += 10 * 60 * minute
+  // Whoever looks at one brand first takes nothing from the others.
+  scheduler.sweep('other')
+  scheduler.sweep()
+  expect(whyUnsent(jobOf(asleep))).toContain('hat inzwischen geschlafen')
+
+  const closed = plan('b')
+  clock += 10 * 60 * minute
+  const reopened = createScheduler(options)
+  clock += minute
+  reopened.sweep()
+  expect(whyUnsent(jobOf(closed))).toContain('Die App war geschlossen')
+})
+
 test('a post that was missed by a clock ahead of time goes out at its time after all', () => {
   const job = plan('a', 60)
   clock += 24 * 60 * minute
@@ -785,6 +802,7 @@ const queues = [
     sendsFor: 40,
     sleeps: true,
     becomes: 'missed',
+    why: 'slept',
   },
 ]
 test.for(queues)('a post that is due $what is $becomes', ({ sendsFor, sleeps, becomes, why }) => {
@@ -814,7 +832,7 @@ test('a post that once waited behind another and was missed for another reason s
   // The computer sleeps until the next morning.
   clock += 12 * 60 * minute
   scheduler.sweep()
-  expect(jobOf(job)).toMatchObject({ state: 'missed', lastError: null })
+  expect(jobOf(job)).toMatchObject({ state: 'missed', lastError: { code: 'slept' } })
 })
 
 test('an older copy sends nothing by itself, and of nothing that had yet to go out it says that it was not sent', () => {

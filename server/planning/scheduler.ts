@@ -36,6 +36,8 @@ const RETRY_WINDOW_MS = 30 * 60_000
 /** So long a post waits behind others by itself. */
 const QUEUE_MS = 60 * 60_000
 const QUEUE_LOOK_MS = 60_000
+/** Somebody looks twice a minute, unless the computer sleeps. */
+const SLEPT_MS = 5 * 60_000
 const RETRY_BACKOFF_MS = [2, 5, 10].map((minutes) => minutes * 60_000)
 const MAX_ATTEMPTS = 3
 const RUNNER_LOST_MS = 10 * 60_000
@@ -98,6 +100,9 @@ export function createScheduler({
   now = Date.now,
 }: SchedulerOptions) {
   const limits = createDailyUsage({ store, shortOf })
+  let lookedAt = now()
+  /** When the computer last slept while the program was open. */
+  let sleep = { from: 0, to: 0 }
   const time = () => new Date(now()).toISOString()
   /** Shared with other readers: never change what is in it. */
   const publicationOf = (id: string): Readonly<StoredPublication> | null =>
@@ -441,10 +446,13 @@ export function createScheduler({
         const waits = lateMs >= QUEUE_LOOK_MS && now() <= begin + QUEUE_MS && isSending()
         return waits ? keep({ ...job, waitedAt: time() }) : followChannels(job)
       }
-      // Somebody looks twice a minute, unless the computer sleeps: then it has waited for nobody.
       // It may have waited for another post once, and been held up by something else since.
       const hasWaited = effectiveTime(job) === Date.parse(job.waitedAt ?? '')
-      const lastError = hasWaited ? { code: 'publisher-busy', message: '', preUpload: true } : null
+      const endedAt = effectiveTime(job) + GRACE_MS
+      // Whoever had left the program open would keep it open the next time, and close the lid again.
+      const hasSlept = sleep.from <= endedAt && endedAt <= sleep.to
+      const code = hasWaited ? 'publisher-busy' : hasSlept ? 'slept' : null
+      const lastError = code && { code, message: '', preUpload: true }
       return move(job, 'missed', { claimToken: null, lastError })
     }
     if (job.state === 'failed') {
@@ -465,6 +473,8 @@ export function createScheduler({
 
   /** Brings every job up to date with the clock and its publication. */
   function sweep(workspaceId?: string): ScheduleJob[] {
+    if (now() - lookedAt > SLEPT_MS) sleep = { from: lookedAt, to: now() }
+    lookedAt = now()
     return jobs()
       .filter((job) => workspaceId === undefined || job.workspaceId === workspaceId)
       .flatMap((job) => sweepJob(job) ?? [])

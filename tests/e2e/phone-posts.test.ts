@@ -47,7 +47,7 @@ test('a post that is planned anew on the phone stays planned on the screen of th
   const { page } = await openPage(`${service.url}/#library`)
   await page.getByRole('main').getByText(title).first().click()
   await page.getByRole('button', { name: 'Publish…' }).click()
-  const time = page.getByText(/^Goes out automatically: .* · Runs while Radarez is open$/)
+  const time = page.getByText(/^Goes out automatically: .* · Keep Radarez open and your computer awake$/)
   const before = await time.innerText()
   const { post: newer } = await makePost(service, title, { draftId })
   const second = await planPost(service, newer, 2)

@@ -250,7 +250,7 @@ function When({ shown, operations: { busy }, publishing }: ReviewViewProps) {
           <p>
             {t('Geht automatisch raus: {when}', { when })}
             {/* Whoever has just planned their first post closes the computer otherwise. */}
-            {` · ${t('Läuft, solange Radarez offen ist')}`}
+            {` · ${t('Lass Radarez offen und deinen Mac wach')}`}
           </p>
         )}
         {!isAutomatic && (

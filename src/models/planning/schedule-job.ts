@@ -1,3 +1,4 @@
+import { HAS_SLEPT } from '../publishing/asked-hours-ago.ts'
 import type { ChannelId } from '../publishing/publication-types.ts'
 
 export const SCHEDULE_STATES = Object.freeze([
@@ -76,14 +77,18 @@ export const SCHEDULE_ERROR_LABELS: Readonly<Record<string, string>> = Object.fr
   'design-check': 'Designcheck hat Fehler',
   uncertain: 'Ergebnis auf der Plattform prüfen',
   'app-offline': 'App war nicht bereit',
+  slept: HAS_SLEPT,
   'notes-damaged': 'Nichts gesendet. Öffne Radarez neu, dann kannst du ihn senden.',
   'older-copy': 'Deine Bibliothek ist vielleicht eine Kopie. Prüfe, ob der Beitrag schon raus ist.',
 })
 
+/** Why a post may miss its time while the program is open. */
+const MISSED_WHILE_OPEN = ['publisher-busy', 'slept', 'older-copy']
+
 /** Why a post stayed unsent at its time. German. */
 export function whyUnsent({ state, lastError }: Pick<ScheduleJob, 'state' | 'lastError'>): string {
   const code = lastError?.code ?? ''
-  if (state === 'missed' && code !== 'publisher-busy' && code !== 'older-copy')
+  if (state === 'missed' && !MISSED_WHILE_OPEN.includes(code))
     return 'Die App war geschlossen. Nichts wurde gesendet.'
   if (state === 'uncertain') return 'Ergebnis auf der Plattform prüfen'
   return SCHEDULE_ERROR_LABELS[code] ?? 'Nicht gesendet'
