@@ -4,7 +4,8 @@ export const INNER_POINT = [
   String.raw`(?<=(?<!\p{L})(?:Mo|Di|Mi|Do|Fr|Sa|So|Std|[Mm]ind?|No|\p{L}*[Ss]tr))\.(?=\s(?:\d|\p{Ll}))`,
   String.raw`(?<=(?<!\p{L})\p{L})\.(?=\s\p{L}\.)`,
   String.raw`(?<=\d)\.(?=\d|\s(?:\p{Ll}|Jan|Feb|Mär|Apr|Mai|Jun|Jul|Aug|Sep|Okt|Nov|Dez))`,
-  String.raw`(?<=\p{L})\.(?=\p{L})`,
+  String.raw`(?<=\S[^\S\n]\d{1,2})\.(?=[^\S\n])`,
+  String.raw`(?<=\p{L})\.(?=[\p{L},;:/–-])`,
 ].join('|')
 
 /** "1. Breathe" and "am 1. Advent" go on after their number: a text that is cut there says nothing. */
@@ -15,3 +16,15 @@ export const SENTENCE_END = new RegExp(
   String.raw`(?:(?!${INNER_POINT}|${AFTER_NUMBER})[.!?…])+["“”»«')]*(?=\s|$)|\n+`,
   'gu',
 )
+
+/** Which words of a text end a sentence. */
+export function endingWords(words: readonly string[]): boolean[] {
+  const ends = new Set(
+    Array.from(words.join(' ').matchAll(SENTENCE_END), ({ index, 0: marks }) => index + marks.length),
+  )
+  let read = -1
+  return words.map((word) => {
+    read += word.length + 1
+    return ends.has(read)
+  })
+}
