@@ -153,9 +153,9 @@ test('what its person asked for is no part of the post', () => {
 
 test('a ranking keeps its places, and slides that only count say nothing', () => {
   const { tiktok } = fallbackPublishCopy(
-    draft('Ranking', 'Ranking', '#2: Gemini #stars', '#10', '1.', '#1 Leo'),
+    draft('Die #1 der Zeichen', 'Die #1 der Zeichen', '#2: Gemini #stars', '#10', '1.', '#1 Leo'),
   )
-  expect(tiktok).toBe('Ranking. 2: Gemini. 1 Leo.')
+  expect(tiktok).toBe('Die 1 der Zeichen. 2: Gemini. 1 Leo.')
 })
 
 test('a slide that says "Download now" holds up no post', () => {
