@@ -17,6 +17,12 @@ export const SENTENCE_END = new RegExp(
   'gu',
 )
 
+export function firstSentence(text: string): string {
+  const written = text.trim()
+  const end = written.matchAll(SENTENCE_END).next().value
+  return end ? written.slice(0, end.index + end[0].length).trim() : written
+}
+
 /** Which words of a text end a sentence. */
 export function endingWords(words: readonly string[]): boolean[] {
   const ends = new Set(
