@@ -1,7 +1,7 @@
 /** The point in a price, a time, an address, a German date or an abbreviation such as "ca." or "z. B." ends none. */
 export const INNER_POINT = [
   String.raw`(?<=(?<!\p{L})(?:[Cc]a|approx|[Mm]ax|[Gg]gf|[Ee]vtl|[Ii]nkl|bzw|Nr|Tel|Pck|Mio|Mrd|Prof|Dr|med|St|Mrs?|Ms|vs|\p{L}\.\s?\p{L}))\.`,
-  String.raw`(?<=(?<!\p{L})(?:Mo|Di|Mi|Do|Fr|Sa|So|Std|[Mm]ind?|No|\p{L}*[Ss]tr))\.(?=\s(?:\d|\p{Ll}))`,
+  String.raw`(?<=(?<!\p{L})(?:Mo|Di|Mi|Do|Fr|Sa|So|Std|[Mm]ind?|No|Co|usw|etc|\p{L}*[Ss]tr))\.(?=\s(?:\d|\p{Ll}))`,
   String.raw`(?<=(?<!\p{L})\p{L})\.(?=\s\p{L}\.)`,
   String.raw`(?<=\d)\.(?=\d|\s(?:\p{Ll}|Jan|Feb|Mär|Apr|Mai|Jun|Jul|Aug|Sep|Okt|Nov|Dez))`,
   String.raw`(?<=\S[^\S\n]\d{1,2})\.(?=[^\S\n])`,
