@@ -46,6 +46,7 @@ test('hashtags are mixed from all lists, with two broad ones at most', () => {
     '#CaféBar24',
   ])
   expect(keywordHashtags(['Où manger avec nous', 'Pour les enfants aussi'])).toEqual(['#manger', '#enfants'])
+  expect(keywordHashtags(['Beim Bäcker gibt es unsere Torten'])).toEqual(['#Bäcker', '#Torten'])
   // As PDFs write it.
   expect(keywordHashtags(['Frühstück'.normalize('NFD')])).toEqual(['#Frühstück'])
   // Nobody looks for decorated letters.
