@@ -1,6 +1,7 @@
 import { AppError } from '../../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord, listOf, recordOf } from '../../../src/models/core/json.ts'
 import { textForm } from '../../../src/models/core/text.ts'
+import { endingWords } from '../../../src/models/slide/sentence-ends.ts'
 
 // What the Mac's own recognition gives, in the form that the rest of the service works with.
 
@@ -216,13 +217,14 @@ export function captionSegments(words: readonly SpokenWord[], maxCharacters = 32
   const spoken = words
     .map((word) => ({ ...word, text: word.text.trim() }))
     .filter(({ text, start, end }) => text && Number.isFinite(start) && Number.isFinite(end))
+  const ends = endingWords(spoken.map(({ text }) => text))
   const segments: SpokenWord[] = []
   for (const [position, word] of spoken.entries()) {
     const open = segments.at(-1)
-    const closes = endsSentence(word.text) || position === spoken.length - 1
+    const closes = ends[position] || position === spoken.length - 1
     const limit = maxCharacters + (closes ? closingSlack : 0)
     const joined = `${open?.text} ${word.text}`
-    if (open && word.start - open.end <= maxPause && !endsSentence(open.text) && joined.length <= limit) {
+    if (open && word.start - open.end <= maxPause && !ends[position - 1] && joined.length <= limit) {
       open.text = joined
       open.end = word.end
     } else {
@@ -230,10 +232,6 @@ export function captionSegments(words: readonly SpokenWord[], maxCharacters = 32
     }
   }
   return segments.map(({ text, start, end }, index) => ({ index: index + 1, start, end, text }))
-}
-
-function endsSentence(text: string): boolean {
-  return /[.!?…]$/.test(text)
 }
 
 export function toSrt(segments: readonly CaptionSegment[]): string {

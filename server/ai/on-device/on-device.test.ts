@@ -192,8 +192,8 @@ describe('captured posts', () => {
 
 describe('captions of a voice', () => {
   const words = [
-    { text: 'Three', start: 0, end: 0.3 },
-    { text: 'corners.', start: 0.35, end: 0.7 },
+    { text: 'Dr.', start: 0, end: 0.3 },
+    { text: 'Corner.', start: 0.35, end: 0.7 },
     { text: 'Look', start: 0.8, end: 3725.5 },
   ]
   const transcribe = (body: object) => service.ask('/api/on-device/transcribe', body)
@@ -201,9 +201,9 @@ describe('captions of a voice', () => {
   test('break at the end of a sentence and carry their times', async () => {
     await replyWith({ transcribe: { ok: true, engine: 'apple-speech', locale: 'en', words } })
     const { body } = await transcribe({ media: '/media/voice.m4a', locale: 'en' })
-    expect(body.segments.map(({ text }: { text: string }) => text)).toEqual(['Three corners.', 'Look'])
+    expect(body.segments.map(({ text }: { text: string }) => text)).toEqual(['Dr. Corner.', 'Look'])
     expect(body.srt).toBe(
-      '1\n00:00:00,000 --> 00:00:00,700\nThree corners.\n\n2\n00:00:00,800 --> 01:02:05,500\nLook\n',
+      '1\n00:00:00,000 --> 00:00:00,700\nDr. Corner.\n\n2\n00:00:00,800 --> 01:02:05,500\nLook\n',
     )
     expect((await calls()).at(-1)).toMatchObject({
       command: 'transcribe',

@@ -13,6 +13,7 @@ const STOP_WORDS = new Set(
   `der die das den dem des und oder aber nicht kein keine ist sind war ein eine einer eines einem einen mit für
   von zu zum zur im in am an auf aus bei nach über unter vor wie was wer wenn dann dass weil auch nur noch schon
   sehr mehr dein deine deinen deiner deines dich dir du ich mein meine mich mir wir uns ihr sie er es man so ja nein
+  unser unsere unseren unserem unserer unseres euer eure euren eurem eurer haben habt gibt beim
   hier dort diese dieser dieses jetzt immer alle alles viel viele wird werden kann können musst muss soll sollte
   the and or but not no is are was were a an of to in on at for with from by as be this that these those your you my
   our we they it its how why what when who which than then into about just more most very can will dont do does did

@@ -46,6 +46,7 @@ test('hashtags are mixed from all lists, with two broad ones at most', () => {
     '#CaféBar24',
   ])
   expect(keywordHashtags(['Où manger avec nous', 'Pour les enfants aussi'])).toEqual(['#manger', '#enfants'])
+  expect(keywordHashtags(['Beim Bäcker gibt es unsere Torten'])).toEqual(['#Bäcker', '#Torten'])
   // As PDFs write it.
   expect(keywordHashtags(['Frühstück'.normalize('NFD')])).toEqual(['#Frühstück'])
   // Nobody looks for decorated letters.
@@ -153,9 +154,9 @@ test('what its person asked for is no part of the post', () => {
 
 test('a ranking keeps its places, and slides that only count say nothing', () => {
   const { tiktok } = fallbackPublishCopy(
-    draft('Ranking', 'Ranking', '#2: Gemini #stars', '#10', '1.', '#1 Leo'),
+    draft('Die #1 der Zeichen', 'Die #1 der Zeichen', '#2: Gemini #stars', '#10', '1.', '#1 Leo'),
   )
-  expect(tiktok).toBe('Ranking. 2: Gemini. 1 Leo.')
+  expect(tiktok).toBe('Die 1 der Zeichen. 2: Gemini. 1 Leo.')
 })
 
 test('a slide that says "Download now" holds up no post', () => {

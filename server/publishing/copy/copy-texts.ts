@@ -42,8 +42,10 @@ const PLACE = new RegExp(`#(?=\\p{N}+(?!${HASHTAG_LETTER}))`, 'gu')
 /** With a mark of any script, which a quotation may close behind, or with an emoji. "To my love," goes on. */
 const ENDED = /(?:[\p{Sentence_Terminal}…:,][\p{Pe}\p{Pf}\p{Pi}"]*|\p{RGI_Emoji})$/v
 
+const withoutHashtags = (value: unknown) => oneLine(cleanLine(value).replace(PLACE, '').replace(HASHTAG, ' '))
+
 function sentence(value: unknown): string {
-  const text = oneLine(cleanLine(value).replace(PLACE, '').replace(HASHTAG, ' '))
+  const text = withoutHashtags(value)
   return !text || ENDED.test(text) ? text : `${text}.`
 }
 
@@ -87,7 +89,7 @@ export function fallbackPublishCopy(draft: Pick<Draft, 'title' | 'brand' | 'slid
     if (!hasEngagementBait(longer)) title = longer
   }
   const lead = sentence(hook) || sentence(topic)
-  const isNews = !lead.toLowerCase().includes(name.toLowerCase())
+  const isNews = !lead.toLowerCase().includes(withoutHashtags(name).toLowerCase())
   const extras = isNews ? [...points, sentence(name)] : points
   return {
     title,

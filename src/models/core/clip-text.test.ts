@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { firstSentence } from '../slide/sentence-ends.ts'
 import { clipAtSentence } from './clip-at-sentence.ts'
 import { clipText } from './clip-text.ts'
 
@@ -20,4 +21,5 @@ test('a text is named by its whole sentences, or by words', () => {
   const named = (text: string) => clipAtSentence(text, 30)
   expect(named('Wir backen heute Brot. Und morgen gibt es Kuchen')).toBe('Wir backen heute Brot.')
   expect(named('Wir schließen am 24. Dezember um zwei')).toBe('Wir schließen am 24. Dezember…')
+  expect(firstSentence('Zahnarzt Dr. Klein in Köln. Auch samstags.')).toBe('Zahnarzt Dr. Klein in Köln.')
 })

@@ -43,6 +43,7 @@ test.each([
   ['5 Mythen über Kaffee', 'Mythen über Kaffee', 'Was hast du lange geglaubt?'],
   ['When you can’t get up on Mondays', 'When you can’t get up on Mondays', 'Sounds familiar?'],
   ['Coffee or tea?', 'Coffee or tea?', 'You have to pick one'],
+  ['iPhone oder Android?', 'iPhone oder Android?', 'Du musst dich entscheiden'],
   ['The beach vs the mountains', 'The beach vs the mountains', 'You have to pick one'],
   ['I actually only wanted to', 'I actually only wanted to…', 'Finish the sentence'],
   // Advice can be given.

@@ -46,7 +46,8 @@ function coverTitle(idea: string, points: number, language: Language): string {
   const line = idea.replace(/\s+/g, ' ').replace(/(?<!\.)\.$/, '')
   const kept = points > 1 ? line.replace(countedThings, String(points)) : line
   const title = shortenToWords(kept, READABLE_HOOK_WORDS, { language })
-  return title.charAt(0).toLocaleUpperCase() + title.slice(1)
+  // "iPhone" stays as it is.
+  return title.replace(/^\p{Ll}(?!\p{Lu})/u, (letter) => letter.toLocaleUpperCase())
 }
 
 const save = {

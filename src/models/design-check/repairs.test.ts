@@ -71,6 +71,7 @@ const splits: [string, [string, string] | null][] = [
     ['Der Kurs mit Dr. Meier dauert ca. 60 Minuten.', 'Iss vorher z. B. Obst.'],
   ],
   ['Am 3. und 4. Mai ist zu. Komm am 5. Mai.', ['Am 3. und 4. Mai ist zu.', 'Komm am 5. Mai.']],
+  ['Zum 10. Jubiläum ist Mo.–Fr. auf. Komm!', ['Zum 10. Jubiläum ist Mo.–Fr. auf.', 'Komm!']],
   ['Ja. Ja. [[#ff0000|Ja.]] Nein.', ['Ja. Ja.', '[[#ff0000|Ja.]] Nein.']],
 ]
 for (const [body, parts] of splits) {

@@ -6,6 +6,7 @@ describe('the first search of a brand', () => {
   const topics: [string, string][] = [
     ['Ruhige Morgen, ohne Handy', 'Ruhige Morgen'],
     ['Slow-living – at home', 'Slow-living'],
+    ['Zahnarzt Dr. Klein in Köln. Auch samstags.', 'Zahnarzt Dr. Klein in Köln'],
     [long, 'Calm mornings for people who wake up before their alarm'],
     ['x'.repeat(70), 'x'.repeat(60)],
     [' . ', ''],

@@ -1,13 +1,16 @@
 import type { JsonRecord } from '../core/json.ts'
 import { oneLine, textForm } from '../core/text.ts'
+import { INNER_POINT } from '../slide/sentence-ends.ts'
 
 /** The longest search that a brand opens Discover with. */
 export const TEMPLATE_QUERY_MAX = 60
 const SHORTEST_WORDS = 20
 
+const CLAUSE_END = new RegExp(String.raw`(?!${INNER_POINT})[.!?;:,\r\n]|\s[–—-]\s`, 'u')
+
 /** What a brand is about, as a search: the first clause of its topic. */
 export function brandTopicQuery(topic: unknown): string {
-  const [clause] = textForm(topic).split(/[.!?;:,\r\n]|\s[–—-]\s/)
+  const [clause] = textForm(topic).split(CLAUSE_END)
   const query = oneLine(clause)
   if (query.length <= TEMPLATE_QUERY_MAX) return query
   const wordEnd = query.slice(0, TEMPLATE_QUERY_MAX + 1).lastIndexOf(' ')

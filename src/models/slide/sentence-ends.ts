@@ -1,10 +1,11 @@
 /** The point in a price, a time, an address, a German date or an abbreviation such as "ca." or "z. B." ends none. */
 export const INNER_POINT = [
   String.raw`(?<=(?<!\p{L})(?:[Cc]a|approx|[Mm]ax|[Gg]gf|[Ee]vtl|[Ii]nkl|bzw|Nr|Tel|Pck|Mio|Mrd|Prof|Dr|med|St|Mrs?|Ms|vs|\p{L}\.\s?\p{L}))\.`,
-  String.raw`(?<=(?<!\p{L})(?:Mo|Di|Mi|Do|Fr|Sa|So|Std|[Mm]ind?|No|\p{L}*[Ss]tr))\.(?=\s(?:\d|\p{Ll}))`,
+  String.raw`(?<=(?<!\p{L})(?:Mo|Di|Mi|Do|Fr|Sa|So|Std|[Mm]ind?|No|Co|usw|etc|\p{L}*[Ss]tr))\.(?=\s(?:\d|\p{Ll}))`,
   String.raw`(?<=(?<!\p{L})\p{L})\.(?=\s\p{L}\.)`,
   String.raw`(?<=\d)\.(?=\d|\s(?:\p{Ll}|Jan|Feb|Mär|Apr|Mai|Jun|Jul|Aug|Sep|Okt|Nov|Dez))`,
-  String.raw`(?<=\p{L})\.(?=\p{L})`,
+  String.raw`(?<=\S[^\S\n]\d{1,2})\.(?=[^\S\n])`,
+  String.raw`(?<=\p{L})\.(?=[\p{L},;:/–-])`,
 ].join('|')
 
 /** "1. Breathe" and "am 1. Advent" go on after their number: a text that is cut there says nothing. */
@@ -15,3 +16,21 @@ export const SENTENCE_END = new RegExp(
   String.raw`(?:(?!${INNER_POINT}|${AFTER_NUMBER})[.!?…])+["“”»«')]*(?=\s|$)|\n+`,
   'gu',
 )
+
+export function firstSentence(text: string): string {
+  const written = text.trim()
+  const end = written.matchAll(SENTENCE_END).next().value
+  return end ? written.slice(0, end.index + end[0].length).trim() : written
+}
+
+/** Which words of a text end a sentence. */
+export function endingWords(words: readonly string[]): boolean[] {
+  const ends = new Set(
+    Array.from(words.join(' ').matchAll(SENTENCE_END), ({ index, 0: marks }) => index + marks.length),
+  )
+  let read = -1
+  return words.map((word) => {
+    read += word.length + 1
+    return ends.has(read)
+  })
+}

@@ -44,6 +44,7 @@ describe('shortening keeps', () => {
     ['a title', 'Prof. Dr. med. Anna Meier hilft dir heute', 5, 'de', 'Prof. Dr. med. Anna Meier…'],
     ['an example', 'Z. B. Äpfel und Birnen schmecken dir immer', 4, 'de', 'Z. B. Äpfel…'],
     ['a saint', "St. Patrick's Day is No. 1 for every pub", 6, 'en', "St. Patrick's Day is No. 1…"],
+    ['a company', 'AT&T, Google & Co. all use it, and so do you', 6, 'en', 'AT&T, Google & Co. all use it'],
     ['opening hours', 'Mo. bis Fr. 8 Uhr, Sa. und So. ab 9 Uhr', 6, 'de', 'Mo. bis Fr. 8 Uhr'],
     ['no half parenthesis', 'Drei Dinge (und ein viertes dazu) helfen dir heute sehr', 4, 'de', 'Drei Dinge'],
     ['the first word at least', 'Donaudampfschifffahrt und mehr', 0, 'de', 'Donaudampfschifffahrt…'],

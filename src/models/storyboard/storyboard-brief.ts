@@ -5,6 +5,7 @@ import { textForm } from '../core/text.ts'
 import { wishedSlideCount } from '../creator/create-form.ts'
 import { MAX_SLIDES, MIN_SLIDES } from '../drafts/slide-mapping.ts'
 import { normalizeContentLanguage } from '../language/content-language.ts'
+import { firstSentence } from '../slide/sentence-ends.ts'
 import { cardText } from './card-text.ts'
 
 export type StoryboardKind = 'create' | 'remix'
@@ -53,8 +54,7 @@ export function storyboardBrief({
 
 function audienceOf(brand: JsonRecord | null | undefined): string {
   if (brand?.audience) return clipAtSentence(textForm(brand.audience), 160)
-  const [firstSentence = ''] = textForm(brand?.benefit).split(/(?<=[.!?])\s/)
-  return clipAtSentence(firstSentence, 120)
+  return clipAtSentence(firstSentence(textForm(brand?.benefit)), 120)
 }
 
 /** The brief as it is stored, whatever was sent. */

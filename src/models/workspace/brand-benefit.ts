@@ -1,8 +1,10 @@
+import { INNER_POINT } from '../slide/sentence-ends.ts'
+
 /** A website's summary ends with these notes for the AI. */
 export const BENEFIT_NOTES = { de: ['Zielgruppe', 'Ton'], en: ['Audience', 'Tone'] } as const
 
 const notes = new RegExp(
-  `(?:^|\\s+)(?:${Object.values(BENEFIT_NOTES).flat().join('|')}): .*?(?:[.!?…](?=\\s+\\p{Lu}|\\s*$)|$)`,
+  `(?:^|\\s+)(?:${Object.values(BENEFIT_NOTES).flat().join('|')}): .*?(?:(?!${INNER_POINT})[.!?…](?=\\s+\\p{Lu}|\\s*$)|$)`,
   'gsu',
 )
 

@@ -20,6 +20,7 @@ import { StatusChip } from '../../kit/status/StatusChip.tsx'
 import { ThumbnailImage } from '../../kit/ThumbnailImage.tsx'
 import { useIsShown } from '../../kit/use-problem.ts'
 import { textForm } from '../../models/core/text.ts'
+import { firstSentence } from '../../models/slide/sentence-ends.ts'
 import { creationStatus, makeStatus } from '../../models/status/status.ts'
 import { clockTime, type ProgressState, progressState, secondsBetween } from './progress-state.ts'
 import { SourceArt } from './SourceArt.tsx'
@@ -87,9 +88,8 @@ export default function AdaptationProgress(props: AdaptationProgressProps): JSX.
 /** Whose slideshow it is, and what about. */
 function topicLine({ job, source }: ProgressState, unnamed: string): string {
   if (!job.idea) return ''
-  const [firstSentence = ''] = job.idea.split(/(?<=[.!?])\s/)
   const who = job.brand || textForm(source?.title) || textForm(source?.handle) || unnamed
-  return `${who} · ${firstSentence}`
+  return `${who} · ${firstSentence(job.idea)}`
 }
 
 function Steps({ state }: { state: ProgressState }): JSX.Element {

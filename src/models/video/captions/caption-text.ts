@@ -1,5 +1,5 @@
 import { isNotesHeader } from '../../slide/notes-header.ts'
-import { SENTENCE_END } from '../../slide/sentence-ends.ts'
+import { endingWords } from '../../slide/sentence-ends.ts'
 import type { Slide } from '../../slide/slide-types.ts'
 import { plainText } from '../../slide/text-spans.ts'
 import type { CaptionWord } from '../video-project.ts'
@@ -111,12 +111,9 @@ export function spread(
 /** Cuts words into lines. A line ends with its sentence or a Japanese phrase, and no last word stands alone. */
 export function chunkWords<W extends Word>(words: readonly W[], wordsPerLine: number): W[][] {
   const size = Math.max(1, Math.floor(Number(wordsPerLine) || 0))
-  const ends = new Set(
-    Array.from(joinWords(words).matchAll(SENTENCE_END), ({ index, 0: marks }) => index + marks.length),
-  )
+  const ends = endingWords(words.map(textOf))
   const lines: W[][] = []
   let sentence: W[] = []
-  let read = 0
   const close = () => {
     const pieces: W[][] = []
     for (let i = 0; i < sentence.length; i += size) pieces.push(sentence.slice(i, i + size))
@@ -127,11 +124,9 @@ export function chunkWords<W extends Word>(words: readonly W[], wordsPerLine: nu
     lines.push(...pieces)
     sentence = []
   }
-  for (const word of words) {
+  for (const [index, word] of words.entries()) {
     sentence.push(word)
-    read += textOf(word).length
-    if (isSpaceless(textOf(word)) || ends.has(read)) close()
-    read++
+    if (isSpaceless(textOf(word)) || ends[index]) close()
   }
   close()
   return lines

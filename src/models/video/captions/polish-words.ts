@@ -45,6 +45,6 @@ const BEFORE_ORDINAL =
 function numberInWords(text: string, next = '', before = ''): string {
   const [, digits, mark = ''] = text.match(/^([0-9]{1,2})([.,!?…:;]?)$/) ?? []
   const word = digits && NUMBER_WORDS[Number(digits)]
-  const isOrdinal = mark === '.' && next && (DATE.test(`${text} ${next}`) || BEFORE_ORDINAL.test(before))
+  const isOrdinal = mark === '.' && (DATE.test(`${text} ${next}`) || BEFORE_ORDINAL.test(before))
   return word && !isOrdinal ? word + mark : text
 }
