@@ -1,7 +1,7 @@
 import { AppError } from '../../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord, listOf, recordOf } from '../../../src/models/core/json.ts'
+import { endingWords } from '../../../src/models/core/sentence-ends.ts'
 import { textForm } from '../../../src/models/core/text.ts'
-import { endingWords } from '../../../src/models/slide/sentence-ends.ts'
 
 // What the Mac's own recognition gives, in the form that the rest of the service works with.
 

@@ -1,5 +1,5 @@
-import { SENTENCE_END } from '../slide/sentence-ends.ts'
 import { clipText } from './clip-text.ts'
+import { SENTENCE_END } from './sentence-ends.ts'
 import { oneLine } from './text.ts'
 
 /** Shortens a text for display: to whole sentences where that keeps at least half, else to whole words and "…". */

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { firstSentence } from '../slide/sentence-ends.ts'
 import { clipAtSentence } from './clip-at-sentence.ts'
 import { clipText } from './clip-text.ts'
+import { firstSentence } from './sentence-ends.ts'
 
 const family = '👩‍👩‍👧'
 

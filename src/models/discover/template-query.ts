@@ -1,6 +1,6 @@
 import type { JsonRecord } from '../core/json.ts'
+import { INNER_POINT } from '../core/sentence-ends.ts'
 import { oneLine, textForm } from '../core/text.ts'
-import { INNER_POINT } from '../slide/sentence-ends.ts'
 
 /** The longest search that a brand opens Discover with. */
 export const TEMPLATE_QUERY_MAX = 60

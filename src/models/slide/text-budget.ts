@@ -1,7 +1,7 @@
 import { isRecord, type JsonRecord } from '../core/json.ts'
 import { isFiniteNumber } from '../core/numbers.ts'
+import { SENTENCE_END } from '../core/sentence-ends.ts'
 import { textForm } from '../core/text.ts'
-import { SENTENCE_END } from './sentence-ends.ts'
 import { plainText } from './text-spans.ts'
 
 /*

@@ -1,11 +1,11 @@
 import { clipAtSentence } from '../core/clip-at-sentence.ts'
 import { type JsonRecord, recordOf } from '../core/json.ts'
 import { clamp } from '../core/numbers.ts'
+import { firstSentence } from '../core/sentence-ends.ts'
 import { textForm } from '../core/text.ts'
 import { wishedSlideCount } from '../creator/create-form.ts'
 import { MAX_SLIDES, MIN_SLIDES } from '../drafts/slide-mapping.ts'
 import { normalizeContentLanguage } from '../language/content-language.ts'
-import { firstSentence } from '../slide/sentence-ends.ts'
 import { cardText } from './card-text.ts'
 
 export type StoryboardKind = 'create' | 'remix'

@@ -1,4 +1,4 @@
-import { INNER_POINT } from '../slide/sentence-ends.ts'
+import { INNER_POINT } from '../core/sentence-ends.ts'
 
 /** A website's summary ends with these notes for the AI. */
 export const BENEFIT_NOTES = { de: ['Zielgruppe', 'Ton'], en: ['Audience', 'Tone'] } as const

@@ -1,5 +1,5 @@
+import { endingWords } from '../../core/sentence-ends.ts'
 import { isNotesHeader } from '../../slide/notes-header.ts'
-import { endingWords } from '../../slide/sentence-ends.ts'
 import type { Slide } from '../../slide/slide-types.ts'
 import { plainText } from '../../slide/text-spans.ts'
 import type { CaptionWord } from '../video-project.ts'

@@ -1,4 +1,4 @@
-import { INNER_POINT } from '../../slide/sentence-ends.ts'
+import { INNER_POINT } from '../../core/sentence-ends.ts'
 import type { CaptionWord } from '../video-project.ts'
 
 const NAME = 'Radarez'
