@@ -1,15 +1,18 @@
+/** "Wir öffnen um 9. Komm vorbei" and "Hauptstr. 5. Bis bald" are two sentences: nothing is counted there. */
+const NO_ORDINAL = String.raw`(?<!(?:(?<!\p{L})(?:um|at|until|nur|only)|[Ss]tr(?:aße|\.)) \d{1,2})`
+
 /** The point in a price, a time, an address, a German date or an abbreviation such as "ca." or "z. B." ends none. */
 export const INNER_POINT = [
-  String.raw`(?<=(?<!\p{L})(?:[Cc]a|approx|[Mm]ax|[Gg]gf|[Ee]vtl|[Ii]nkl|bzw|Nr|Tel|Pck|Mio|Mrd|Prof|Dr|med|St|Mrs?|Ms|vs|\p{L}\.\s?\p{L}))\.`,
-  String.raw`(?<=(?<!\p{L})(?:Mo|Di|Mi|Do|Fr|Sa|So|Std|[Mm]ind?|No|Co|usw|etc|\p{L}*[Ss]tr))\.(?=\s(?:\d|\p{Ll}))`,
+  String.raw`(?<=(?<!\p{L})(?:[Cc]a|approx|max|[Gg]gf|[Ee]vtl|[Ii]nkl|bzw|Nr|Tel|Pck|Mio|Mrd|Prof|Dr|med|St|Mrs?|Ms|vs|\p{L}\.\s?(?!m)\p{L}))\.`,
+  String.raw`(?<=(?<!\p{L})(?:Mo|Di|Mi|Do|Fr|Sa|So|Std|Max|[Mm]ind?|No|Co|usw|etc|[ap]\.\s?m|\p{L}*[Ss]tr))\.(?=\s(?:\d|\p{Ll}))`,
   String.raw`(?<=(?<!\p{L})\p{L})\.(?=\s\p{L}\.)`,
   String.raw`(?<=\d)\.(?=\d|\s(?:\p{Ll}|Jan|Feb|Mär|Apr|Mai|Jun|Jul|Aug|Sep|Okt|Nov|Dez))`,
-  String.raw`(?<=\S[^\S\n]\d{1,2})\.(?=[^\S\n])`,
+  String.raw`${NO_ORDINAL}(?<=\S[^\S\n]\d{1,2})\.(?=[^\S\n])`,
   String.raw`(?<=\p{L})\.(?=[\p{L},;:/–-])`,
 ].join('|')
 
-/** "1. Breathe" and "am 1. Advent" go on after their number: a text that is cut there says nothing. */
-const AFTER_NUMBER = String.raw`(?<=(?<!\d)\d{1,2})\.\s`
+/** "1. Breathe" and "am 1. Advent" go on after their number: a text that is cut there says nothing. "At 6:30." ends. */
+const AFTER_NUMBER = String.raw`${NO_ORDINAL}(?<=(?<![\p{L}\p{Sc}\d.,:])\d{1,2})\.\s`
 
 /** Where a text may be cut. */
 export const SENTENCE_END = new RegExp(

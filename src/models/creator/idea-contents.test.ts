@@ -60,6 +60,7 @@ test.each([
     'Start small',
   ],
   ['10 Tipps für Imker\r\n1. Trag einen Schleier', '3 Tipps für Imker', 'Fang klein an'],
+  ['Idee:\nBasteln mit Kindern\nBitte lustig', 'Idee: Basteln mit Kindern', 'Gut genug ist gut'],
 ])('"%s" promises nothing that its slides don’t hold', (topic, title, line) => {
   // Written in the other language than the brand's, an idea keeps its own.
   const other = languageOfIdea(topic, 'en') === 'de' ? 'en' : 'de'

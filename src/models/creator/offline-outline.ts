@@ -132,8 +132,12 @@ export function outlineOf({
   if (!given) throw new AppError('Bitte ein Thema eingeben.')
   const language = languageOfIdea(clipText(given, 150), wanted === 'de' ? 'de' : 'en')
   // Below it follow the points of a pasted list, or how the idea is meant.
-  const [firstLine = ''] = given.split(/\s*\n/)
-  const line = firstLine.replace(LIST_MARKS[language], '').replace(/\*\*(.+?)\*\*/g, '$1')
+  const [firstLine = '', next = ''] = given.split(/\s*\n\s*/)
+  // "Idee:" only says what comes.
+  const isHeading = /^(?:\S+\s+){0,2}\S+:$/.test(firstLine) && !/^(?:[•·▪◦●*–-]|\d+[.)])\s/.test(next)
+  const line = (isHeading ? `${firstLine} ${next}` : firstLine)
+    .replace(LIST_MARKS[language], '')
+    .replace(/\*\*(.+?)\*\*/g, '$1')
   const idea = clipText(line, 150)
   const named = textForm(brand).trim()
   const ownName = isPlaceholderBrandName(named) ? '' : named

@@ -223,7 +223,7 @@ function shortenLevel(text: unknown, maxWords: number, language: string): Shorte
   if (clause) {
     const marks = end ? visible.slice(end.index, end.index + 3) : ''
     const terminal = /[?!]/.exec(marks)?.[0] ?? (marks.startsWith('.') ? '.' : '')
-    return { text: clause + terminal, level: 'clause' }
+    return { text: /[.!?…]$/.test(clause) ? clause : clause + terminal, level: 'clause' }
   }
   return { text: cutBetweenWords(firstSentence, limit), level: 'word' }
 }
