@@ -17,6 +17,7 @@ const notShown = [
   'server/remix/keyword-plan.ts',
   'server/remix/remix-stub.ts',
   'src/app/dev/',
+  'src/models/core/sentence-ends.ts',
   'src/models/creator/editorial-lexicon.ts',
   'src/models/creator/idea-contents.ts',
   'src/models/creator/idea-language.ts',

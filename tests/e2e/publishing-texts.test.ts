@@ -119,7 +119,7 @@ test('texts that come late join, replace and lose nothing that somebody types', 
     isLate!.resolve()
     await isTold!.promise
     await page.waitForTimeout(300)
-    expect(await field('Description').inputValue()).toBe(text)
+    await expect.poll(() => field('Description').inputValue()).toBe(text)
   }
   await field('Description').fill('From my phone')
   await expect.poll(stored).toBe('From my phone')
