@@ -386,7 +386,11 @@ test.each(['stopped before its composer opened', 'missed its time, as for want o
       const planned = await publisher.prepare(request)
       publicationId = planned.id
       const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
-      publisher.schedule(publicationId, { reviewToken: planned.reviewToken, scheduledAt, mode: 'auto-at-slot' })
+      publisher.schedule(publicationId, {
+        reviewToken: planned.reviewToken,
+        scheduledAt,
+        mode: 'auto-at-slot',
+      })
       vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3 * 3_600_000 })
       onTestFinished(() => void vi.useRealTimers())
       claim = room.claim(publisher.history().find(({ id }) => id === publicationId)!)
