@@ -224,16 +224,16 @@ export function earlierNames(
   { draftId, drawnHash, accountTargets }: Parameters<typeof channelsWithSlides>[0],
   posts: readonly ListedPublication[],
 ): Record<string, string> {
-  const names = Object.entries(accountTargets ?? {}).flatMap(([channel, { profileId, expectedHandle }]) => {
+  const names = Object.entries(accountTargets ?? {}).flatMap(([channel, target]) => {
     const earlier = posts.find(
       (post) =>
         post.draftId === draftId &&
         post.drawnHash === drawnHash &&
-        post.accountTargets?.[channel]?.profileId === profileId &&
+        post.accountTargets?.[channel]?.profileId === target?.profileId &&
         isStillOut(post, channel),
     )
     const name = accountHandle(earlier?.accountTargets?.[channel]?.expectedHandle)
-    return name && name !== accountHandle(expectedHandle) ? [[channel, name]] : []
+    return name && name !== accountHandle(target?.expectedHandle) ? [[channel, name]] : []
   })
   return Object.fromEntries(names)
 }
