@@ -369,6 +369,40 @@ test('what its person has made of a left composer, and told nobody, is known bef
   expect(await look()).toMatchObject({ signal: 'verified-post', url })
 }, 30_000)
 
+test.each(['stopped before its composer opened', 'missed its time, as for want of its account'])(
+  'what %s, and was posted by hand meanwhile, is known before it goes out',
+  async (what) => {
+    const { publisher } = room
+    let { publicationId } = claim
+    report('blocked')
+    if (what.startsWith('stopped')) {
+      const { fingerprint } = publisher.history()[0] ?? {}
+      const resume = { workspaceId: 'main', confirm: CONFIRMATIONS.resume, fingerprint }
+      claim = room.claim(publisher.desktopResume(publicationId, resume))
+    } else {
+      room.store.put('draft', aDraft({ id: 'next' }))
+      const images = [await aSlidePicture(3), await aSlidePicture(4)]
+      const request = await aReviewedRequest({ draftId: 'next', channels: ['tiktok'], images })
+      const planned = await publisher.prepare(request)
+      publicationId = planned.id
+      const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
+      publisher.schedule(publicationId, {
+        reviewToken: planned.reviewToken,
+        scheduledAt,
+        mode: 'auto-at-slot',
+      })
+      vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3 * 3_600_000 })
+      onTestFinished(() => void vi.useRealTimers())
+      claim = room.claim(publisher.history().find(({ id }) => id === publicationId)!)
+    }
+    const url = postOnPlatform('content')
+    views = start()
+    const found = await views.findPostedByHand({ publicationId, workspaceId: 'main' }, 'tiktok')
+    expect(found).toMatchObject({ signal: 'verified-post', url })
+  },
+  30_000,
+)
+
 test('another post with the same caption, which the platform did not name, is not taken for one made by hand', async () => {
   report('blocked', { earlierPosts: [] })
   const { id: publicationId, captions, fingerprint } = room.publisher.history()[0] ?? {}

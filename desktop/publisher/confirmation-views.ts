@@ -36,6 +36,8 @@ const REQUEST_LIMIT_MS = 10_000
 const MAX_DEFERRALS = 60
 /** TikTok's longest reviews take two days. What shows nowhere by then isn't looked for at each start. */
 const SHOWS_WITHIN_MS = 3 * 86_400_000
+/** Sooner, nobody has noticed that a planned post isn't out. */
+const LATE_MS = 10 * 60_000
 
 export const CONFIRMATION_TIMING = {
   /** Most take two minutes, and some two days. */
@@ -65,8 +67,8 @@ export interface ConfirmationViews extends PublicationProofs {
   /** On which of these platforms a post is to be sent now; all of them while the service can't say. */
   unsentOn(post: PostRequest, platforms: readonly AccountPlatform[]): Promise<AccountPlatform[]>
   /**
-   * Asked before a post goes out: an earlier run may have left its filled composer to its person, who may have posted
-   * there and told nobody.
+   * Asked before a post goes out that had to wait, as for its account: its person may have posted it by hand meanwhile,
+   * and told nobody.
    */
   findPostedByHand(post: PostRequest, platform: AccountPlatform): Promise<PlatformReceipt | undefined>
   /** Its person lets it rest after all, before anything has begun. */
@@ -83,7 +85,8 @@ export interface ConfirmationViews extends PublicationProofs {
   end(): void
 }
 
-type ResumedPublication = Publication & Pick<StoredPublication, 'resumeChannels'>
+type ResumedPublication = Publication &
+  Pick<StoredPublication, 'resumeChannels' | 'resumeImmutable' | 'scheduledAt'>
 
 interface PostRequest {
   publicationId: string
@@ -396,7 +399,7 @@ export function createConfirmationViews(options: ConfirmationOptions): Confirmat
     async findPostedByHand({ publicationId, workspaceId }, platform) {
       const publication = await findPublication(workspaceId, publicationId)
       const state = publication?.channels[platform]
-      if (!publication || !state?.earlierPosts) return undefined
+      if (!publication || !(state?.earlierPosts || hasWaited(publication))) return undefined
       const publications = await listAllPublications()
       // This run has begun since.
       const createdAfter = Date.parse(publication.createdAt) - CLOCK_TOLERANCE_MS
@@ -493,6 +496,10 @@ export function createConfirmationViews(options: ConfirmationOptions): Confirmat
     },
   }
 }
+
+/** It had stopped, or missed its time. */
+const hasWaited = ({ resumeImmutable, scheduledAt }: ResumedPublication) =>
+  resumeImmutable === true || Date.now() - Date.parse(scheduledAt ?? '') > LATE_MS
 
 /** Earlier attempts with the same text look alike, but their posts are spoken for, or stood there before. */
 function otherPosts(

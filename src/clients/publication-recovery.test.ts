@@ -5,6 +5,7 @@ import {
   canResumePublicationChannel,
   channelsWithSlides,
   dispatchRepublish,
+  earlierNames,
   isLiveElsewhere,
   preselectedRepublishChannels,
   republishAvailability,
@@ -92,6 +93,18 @@ test('YouTube gets the same slides a second time as little as the others, whatev
   expect(taken('waiting-social')).toEqual([])
   expect(taken('processing', { youtubeChannelId: 'UC2' })).toEqual([])
   expect(taken('processing', { drawnHash: 'other' })).toEqual([])
+})
+
+test('slides that went out before their account was renamed are told under its earlier name', () => {
+  const target = (expectedHandle: string, profileId = 'tt-1') => ({ tiktok: { profileId, expectedHandle } })
+  const earlier = (state: object, accountTargets = target('old.shop')) =>
+    earlierNames({ draftId: 'd', drawnHash: 'h', accountTargets: target('new.shop') }, [
+      aPublication({ draftId: 'd', drawnHash: 'h', accountTargets, channels: { tiktok: state } }),
+    ])
+  expect(earlier(proven)).toEqual({ tiktok: 'old.shop' })
+  expect(earlier({ ...proven, deletedAt: '2026-12-31T10:00:00Z' })).toEqual({})
+  expect(earlier(proven, target('old.shop', 'tt-2'))).toEqual({})
+  expect(earlier(proven, target('@new.shop'))).toEqual({})
 })
 
 test('a running attempt shows the action disabled, an idle approved one not at all', () => {

@@ -216,6 +216,28 @@ export function channelsWithSlides(
   return hasShort ? [...taken, 'youtube'] : taken
 }
 
+/**
+ * The names under which logins have posted slides that look so. Each may be the account's own of before, or that of
+ * another one: only its owner knows.
+ */
+export function earlierNames(
+  { draftId, drawnHash, accountTargets }: Parameters<typeof channelsWithSlides>[0],
+  posts: readonly ListedPublication[],
+): Record<string, string> {
+  const names = Object.entries(accountTargets ?? {}).flatMap(([channel, target]) => {
+    const earlier = posts.find(
+      (post) =>
+        post.draftId === draftId &&
+        post.drawnHash === drawnHash &&
+        post.accountTargets?.[channel]?.profileId === target?.profileId &&
+        isStillOut(post, channel),
+    )
+    const name = accountHandle(earlier?.accountTargets?.[channel]?.expectedHandle)
+    return name && name !== accountHandle(target?.expectedHandle) ? [[channel, name]] : []
+  })
+  return Object.fromEntries(names)
+}
+
 /** What is ticked at first when somebody posts again: what lacks its post, and nothing that is live or may be. */
 export function preselectedRepublishChannels(
   publication: Publication,

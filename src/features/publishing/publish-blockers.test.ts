@@ -31,6 +31,7 @@ const nothingMissing: PublishBlockersInput = {
   further: NOTHING_FURTHER,
   withSlides: [],
   inTrash: [],
+  earlierNames: {},
   youtubeAccount: { channelId: '', connected: false },
   videoRequired: false,
   hasVideoStudio: true,
@@ -65,6 +66,11 @@ const cases: { what: string; changes: Partial<PublishBlockersInput>; rows: strin
     rows: ['caption-instagram'],
   },
   { what: 'a channel that has these slides', changes: { withSlides: ['tiktok'] }, rows: ['posted-tiktok'] },
+  {
+    what: 'a login that posted these slides under another name',
+    changes: { earlierNames: { tiktok: 'loma' } },
+    rows: ['renamed-tiktok'],
+  },
   { what: 'photos that could not be made', changes: { photoless: [3, 5] }, rows: ['photos'] },
   { what: 'all texts', changes: noTexts, rows: ['copy'] },
   {

@@ -221,6 +221,8 @@ export interface PublishBlockersInput extends CopyFields {
   withSlides: readonly string[]
   /** Those of them whose post lies in the trash, where nobody can say that it is gone from its channel. */
   inTrash: readonly string[]
+  /** By channel, the name under which the same login has posted them. */
+  earlierNames: Readonly<Record<string, string>>
   videoRequired: boolean
   /** Phones have none. */
   hasVideoStudio: boolean
@@ -288,6 +290,14 @@ export function publishBlockers(input: PublishBlockersInput): ChecklistRow[] {
     const isInTrash = channel !== 'youtube' && input.inTrash.includes(channel)
     add(`posted-${channel}`, isInTrash ? POSTED_IN_TRASH : '{platform} hat diese Slides schon', {
       values: { platform: platformName(channel) },
+      fix: { kind: 'deselect', channel },
+    })
+  }
+  for (const [channel, handle] of Object.entries(input.earlierNames)) {
+    if (!channels.includes(channel)) continue
+    add(`renamed-${channel}`, '{platform} hat diese Slides schon von @{handle}', {
+      values: { platform: platformName(channel), handle },
+      tone: 'warning',
       fix: { kind: 'deselect', channel },
     })
   }

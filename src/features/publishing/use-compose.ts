@@ -2,7 +2,7 @@ import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useMemo, useRe
 import { type AccountChoice, readSocialAccountDefaults } from '../../clients/account-preflight-client.ts'
 import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { usePageWish } from '../../clients/page-wishes.ts'
-import { type AccountTargets, channelsWithSlides } from '../../clients/publication-recovery.ts'
+import { type AccountTargets, channelsWithSlides, earlierNames } from '../../clients/publication-recovery.ts'
 import { useSettledValue } from '../../clients/use-settled-value.ts'
 import type { AccountPlatform, AccountProfile } from '../../models/bridge/account-types.ts'
 import { drawnContentHash } from '../../models/drafts/drawn-content.ts'
@@ -310,12 +310,10 @@ export function useCompose(options: ComposeOptions): Compose {
     () => (open ? drawnContentHash({ slides, theme, brand, image, language }) : ''),
     [open, slides, theme, brand, image, language],
   )
-  const channelsOf = (posts: readonly ListedPublication[]) =>
-    channelsWithSlides(
-      // A film of its own may have changed while its slides are the same.
-      { draftId, drawnHash, accountTargets, youtubeChannelId: video.film ? '' : video.channel.channelId },
-      posts,
-    )
+  // A film of its own may have changed while its slides are the same.
+  const youtubeChannelId = video.film ? '' : video.channel.channelId
+  const drawn = { draftId, drawnHash, accountTargets, youtubeChannelId }
+  const channelsOf = (posts: readonly ListedPublication[]) => channelsWithSlides(drawn, posts)
   const withSlides = channelsOf(history.publications)
   const outsideTrash = channelsOf(history.publications.filter(({ trashedAt }) => !trashedAt))
 
@@ -417,6 +415,7 @@ export function useCompose(options: ComposeOptions): Compose {
       // A post whose answer got lost may be out already, and stands in its own way otherwise.
       withSlides: busy ? [] : withSlides,
       inTrash: withSlides.filter((channel) => !outsideTrash.includes(channel)),
+      earlierNames: busy ? {} : earlierNames(drawn, history.publications),
       videoRequired: video.isRequired && !video.isChecking,
       hasVideoStudio: !runsOnPhone(),
       videoProblem: video.problem,
