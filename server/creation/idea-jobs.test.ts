@@ -4,7 +4,12 @@ import { openDocumentStore } from '../core/document-store.ts'
 import { createIdeaJobs, type IdeaJobs } from './idea-jobs.ts'
 
 const input = { workspaceId: 'main', brand: 'Ada', benefit: 'Tee', language: 'de' }
-type Half = { answer(...titles: string[]): void; fail(message: string): void; signal: AbortSignal }
+type Half = {
+  answer(...titles: string[]): void
+  fail(message: string): void
+  signal: AbortSignal
+  avoid: unknown
+}
 
 let store: ReturnType<typeof openDocumentStore>
 let ideas: IdeaJobs
@@ -16,12 +21,13 @@ function startService(): void {
   ideas = createIdeaJobs({
     store: { get: store.get, cachedList: store.cachedList, put: (kind, record) => store.put(kind, record) },
     now: () => new Date().toISOString(),
-    generate: (_request: AiRequest, { signal } = {}) => {
+    generate: ({ avoid }: AiRequest, { signal } = {}) => {
       const { promise, resolve, reject } = Promise.withResolvers<{ ideas: object[] }>()
       asked.push({
         answer: (...titles) => resolve({ ideas: titles.map((title) => ({ title })) }),
         fail: (message) => reject(new Error(message)),
         signal: signal as AbortSignal,
+        avoid,
       })
       return promise as never
     },
@@ -80,6 +86,11 @@ test('new ideas replace the old ones once they have come, never before', async (
   asked[5]!.answer('Anders')
   await ideas.wait(input)
   expect(found().titles).toEqual(['Neu', 'Anders'])
+
+  // The same question would get the same answer.
+  ideas.start(input, { regenerate: true })
+  const told = [...before, 'Neu', 'Anders']
+  expect([0, 2, 4, 6].map((half) => asked[half]!.avoid)).toEqual([undefined, before, before, told])
 })
 
 test('half a search keeps its ideas, and another try asks for the other half alone', async () => {

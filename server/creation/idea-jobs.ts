@@ -29,6 +29,8 @@ export interface IdeasRecord extends IdeasInput {
   earlier?: boolean
   /** The halves of the search that nobody has answered yet. */
   open?: readonly number[]
+  /** Titles of what was proposed before, the newest last: whoever asks again wants others. */
+  told?: readonly string[]
   createdAt: string
   updatedAt: string
 }
@@ -56,6 +58,7 @@ interface IdeaJobsOptions {
 const maxIdeas = 6
 const ideasPerBatch = 3
 const bothBatches = [0, 1]
+const maxTold = 30
 
 /** Looks for topics in the background. A search belongs to the service and outlives the screen that began it. */
 export function createIdeaJobs({ store, generate, now }: IdeaJobsOptions): IdeaJobs {
@@ -107,9 +110,11 @@ export function createIdeaJobs({ store, generate, now }: IdeaJobsOptions): IdeaJ
     const failures: ReturnType<typeof failureFields>[] = []
     const current = () => (signal.aborted ? null : find(id))
     const { workspaceId } = input
-    const batches = (find(id)?.open ?? bothBatches).map(async (ideaBatch) => {
+    const { open = bothBatches, told: avoid = [] } = find(id) ?? {}
+    const asked = { task: 'content-ideas', ...input, ...(avoid.length > 0 && { avoid }) }
+    const batches = open.map(async (ideaBatch) => {
       try {
-        const request = { task: 'content-ideas', ...input, ideaCount: ideasPerBatch, ideaBatch }
+        const request = { ...asked, ideaCount: ideasPerBatch, ideaBatch }
         const answer = await generate(request, { workspaceId, signal })
         const record = current()
         if (record) take(record, ideaBatch, answer)
@@ -147,6 +152,7 @@ export function createIdeaJobs({ store, generate, now }: IdeaJobsOptions): IdeaJ
       const isWanted = !hasIdeas || regenerate || (goOn && open.length > 0)
       if (known && (runs.has(id) || !isWanted)) return known
       const at = now()
+      const told = new Set([...(known?.told ?? []), ...(known?.ideas ?? []).map(({ title }) => title)])
       const record = store.put<IdeasRecord>('creator-ideas', {
         id,
         ...input,
@@ -154,6 +160,7 @@ export function createIdeaJobs({ store, generate, now }: IdeaJobsOptions): IdeaJ
         ideas: known?.ideas ?? [],
         earlier: !isHalf,
         open,
+        told: [...told].slice(-maxTold),
         brandSummary: '',
         status: 'running',
         error: null,

@@ -6,6 +6,7 @@ import {
   contentLanguageInstruction,
   normalizeContentLanguage,
 } from '../../src/models/language/content-language.ts'
+import { countWords } from '../../src/models/slide/text-budget.ts'
 import { cardTexts, type StoryboardCardTexts } from '../../src/models/storyboard/storyboard-cards.ts'
 
 const text = { type: 'string' }
@@ -27,9 +28,13 @@ export function storyboardCardTask(request: AiRequest): StructuredAiTask<Storybo
 function storyboardCardPrompt(request: AiRequest): string {
   const { index, count, role, topic, brand, audience, tone, hook, current, before, after } = request
   const language = normalizeContentLanguage(request.language) ?? 'de'
+  const { title, body } = recordOf(current)
+  // An own version of a long slide stays as long.
+  const titleWords = Math.max(10, countWords(title))
+  const bodyWords = Math.max(30, countWords(body))
   return [
     `Rewrite slide ${Number(index) + 1} of ${count} of a TikTok/Instagram photo carousel. Its role is "${role}": hook stops the scroll in under 2 seconds; body makes one concrete point; cta is a natural last step.`,
-    `${contentLanguageInstruction(language)} Write a new title of at most 10 words and a body of at most 30 words that fit between the neighbouring slides, and a short English image idea for the background photo without text, logos or screens.`,
+    `${contentLanguageInstruction(language)} Write a new title of at most ${titleWords} words and a body of at most ${bodyWords} words that fit between the neighbouring slides, and a short English image idea for the background photo without text, logos or screens.`,
     'Keep facts and names. Invent no results, studies, testimonials or promises. No hashtags, no emoji.',
     'Answer with a JSON object of title, body and imageIdea.',
     `Input: ${JSON.stringify({ topic, brand, audience, tone: tone || undefined, hook: hook || undefined, current, before, after })}`,

@@ -186,6 +186,21 @@ test('a rewritten card keeps what AI leaves out', async () => {
   expect(slides[0]).toMatchObject({ title: 'Besser', body: 'Text', imageIdea: 'scene 1' })
 })
 
+test('a long card is rewritten as a long one', async () => {
+  let prompt = ''
+  const { storyboards, plan } = setUp({
+    async answer(question) {
+      prompt = storyboardCardTask(question).prompt
+      return cardAnswer
+    },
+  })
+  const { id, slides } = await plan()
+  const recipe = '200 g Skyr und 80 g Beeren. '.repeat(10)
+  storyboards.update(id, 'main', { slides: slides.map((card) => ({ ...card, body: recipe })) })
+  await storyboards.regenerate(id, 'main', 1)
+  expect(prompt).toContain('a body of at most 70 words')
+})
+
 test('a rewritten card stays in its text variant while its person looks at the other one', async () => {
   const writing = Promise.withResolvers<JsonRecord>()
   const { store, storyboards, plan } = setUp({ answer: () => writing.promise })

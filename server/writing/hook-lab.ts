@@ -43,6 +43,8 @@ export interface HookInput {
   language: ContentLanguage
   /** Titles of the slides that follow. */
   slides: string[]
+  /** What was proposed before: whoever asks again wants others. */
+  avoid?: string[]
 }
 
 export interface HookLabResult {
@@ -54,6 +56,10 @@ export interface HookLabResult {
 }
 
 const clean = (value: unknown, limit: number) => oneLine(value).slice(0, limit)
+const cleanList = (texts: unknown, limit: number) =>
+  listOf(texts)
+    .map((text) => clean(text, limit))
+    .filter(Boolean)
 
 /** Proposes other texts for the first slide. Nothing is stored. */
 export async function handleHookLab(
@@ -105,6 +111,7 @@ export const hookVariantsTask: DescribedAiTask = {
 function hookLabInput(body: JsonRecord): HookInput {
   const hook = clean(body.hook, 300)
   if (!hook) throw new AppError('Slide 1 braucht einen Text für Hook-Varianten.')
+  const avoid = cleanList(body.avoid, MAX_HOOK)
   return {
     hook,
     body: clean(body.body, 600),
@@ -112,10 +119,8 @@ function hookLabInput(body: JsonRecord): HookInput {
     format: clean(body.format, 100),
     brand: clean(body.brand, 100),
     language: normalizeContentLanguage(body.language) ?? 'de',
-    slides: listOf(body.slides)
-      .slice(0, 7)
-      .map((text) => clean(text, 200))
-      .filter(Boolean),
+    slides: cleanList(listOf(body.slides).slice(0, 7), 200),
+    ...(avoid.length > 0 && { avoid }),
   }
 }
 
@@ -126,6 +131,9 @@ function hookVariantsPrompt(request: AiRequest): string {
     `Use ${HOOK_VARIANT_COUNT} different hook types from this fixed list: ${HOOK_TYPES.join(', ')}.`,
     'Keep the promise of the carousel: the hook must be answered by the following slides. Do not invent numbers, results, studies or testimonials that are not in the input.',
     EARLIER_TOPIC,
+    ...(request.avoid
+      ? ['Those under avoid in the input were proposed before: write others, not the same in other words.']
+      : []),
     'Return JSON: {"variants":[{"type":"<type>","text":"<hook>"}]}.',
     `Input: ${JSON.stringify(request)}`,
   ].join('\n')

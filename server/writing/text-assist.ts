@@ -15,6 +15,7 @@ import {
 } from '../../src/models/language/content-language.ts'
 import { type ContentLanguageCheck, contentLanguageCheck } from '../../src/models/language/detect-language.ts'
 import { SLIDE_TEXT_LENGTH } from '../../src/models/slide/stored-slide.ts'
+import { countWords } from '../../src/models/slide/text-budget.ts'
 import { plainText } from '../../src/models/slide/text-spans.ts'
 import { offlineRewrites } from './offline-texts.ts'
 
@@ -115,9 +116,11 @@ function textAssistInput(body: JsonRecord): TextAssistRequest {
 function textAssistPrompt(input: TextAssistRequest): string {
   const { action, part, text, slideIndex, slideCount, neighbours, topic, brand, language } = input
   const what = part === 'title' ? 'headline' : 'body text'
+  // A recipe in other words has as many of them.
+  const most = Math.max(part === 'title' ? 12 : 40, action === 'shorter' ? 0 : countWords(text))
   return [
     `Rewrite the ${what} of slide ${slideIndex + 1} of ${slideCount} of a TikTok/Instagram photo carousel. ${GOALS[action]}`,
-    `${contentLanguageInstruction(language)} But a text that is written in another language stays in that one. Write ${MAX_OPTIONS} options, each at most ${part === 'title' ? 12 : 40} words; no hashtags, no emoji, no quotation marks around the text.`,
+    `${contentLanguageInstruction(language)} But a text that is written in another language stays in that one. Write ${MAX_OPTIONS} options, each at most ${most} words; no hashtags, no emoji, no quotation marks around the text.`,
     'Keep every fact, name and number of the original. Do not invent results, studies, testimonials or promises.',
     EARLIER_TOPIC,
     'Return JSON: {"options":["<text>","<text>","<text>"]}.',

@@ -3,7 +3,9 @@ import type { AiRequest } from '../../src/models/ai/structured-task.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { workspaceMetadata } from '../../src/models/workspace/workspaces.ts'
 import { type ServedRoutes, serveRoutes } from '../../tests/support/serve-routes.ts'
+import { hookVariantsTask } from './hook-lab.ts'
 import { createWriting } from './index.ts'
+import { structuredTextAssistTask } from './text-assist.ts'
 
 let service: ServedRoutes
 let asked: AiRequest | undefined
@@ -50,6 +52,8 @@ test('hooks that can stand on the first slide are kept, each once', async () => 
     languageCheck: { ok: true },
   })
   expect(asked).toMatchObject({ slides: slides.slice(0, 7), brand: 'Loma' })
+  await service.ask('/api/studio/hooks', { hook: 'Drei Suppen', avoid: ['Was kochst du?'] })
+  expect(hookVariantsTask.describe?.(asked!)).toMatch(/proposed before.*"avoid":\["Was kochst du\?"\]/s)
 
   answer = { variants: [hook('Nur einer')] }
   expect((await service.ask('/api/studio/hooks', { hook: 'Drei Suppen' })).body.error).toBe(
@@ -73,6 +77,9 @@ test('a rewritten text comes back bare, and never as what stood there', async ()
   const full = `${'Wir essen heute Suppe. '.repeat(25)}Ohne Nüsse!`
   await ask('shorter', { kind: 'body', text: full })
   expect(asked?.text).toBe(full)
+  // In other words it is as long.
+  await ask('rephrase', { kind: 'body', text: full })
+  expect(structuredTextAssistTask(asked!)?.prompt).toContain('each at most 102 words')
 })
 
 test('without any AI both aids answer with simple texts', async () => {

@@ -23,6 +23,7 @@ import { StopAiButton } from './StopAiButton.tsx'
 
 const TIMEOUT_MS = 90_000
 const HOOK_LENGTH = 150
+const MOST_TOLD = 15
 
 const TYPES: Record<string, string> = {
   question: 'Frage',
@@ -42,6 +43,8 @@ interface Hook {
 interface Run {
   /** What was proposed last stays until there is something new. */
   hooks: Hook[]
+  /** All that were proposed before. */
+  told?: readonly string[]
   /** While AI writes others. */
   handle?: AbortController
   failure?: { error: string; recovery: Recovery | null }
@@ -68,9 +71,11 @@ export function HookLab(): JSX.Element {
     // Those on their way are paid for.
     if (isRunning) return
     const handle = new AbortController()
-    const own: Run = { hooks: run?.hooks ?? [], handle }
+    const hooks = run?.hooks ?? []
+    const told = [...new Set([...(run?.told ?? []), ...hooks.map(({ text }) => text)])].slice(-MOST_TOLD)
+    const own: Run = { hooks, told, handle }
     const end = (result: Run) =>
-      runs.get(slideKeys, slideKey) === own && runs.set(slideKeys, slideKey, result)
+      runs.get(slideKeys, slideKey) === own && runs.set(slideKeys, slideKey, { told, ...result })
     runs.set(slideKeys, slideKey, own)
     const body = {
       hook,
@@ -79,6 +84,7 @@ export function HookLab(): JSX.Element {
       format,
       language: language ?? ownLanguage,
       slides: slides.slice(1, 8).map((slide) => firstWords(slide, slides)),
+      avoid: told,
     }
     try {
       const answer = await askOnce<{ variants?: Hook[] }>('studio/hooks', body, {

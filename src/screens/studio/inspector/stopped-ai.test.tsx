@@ -85,6 +85,29 @@ test.each([
   },
 )
 
+test('whoever asks for new first lines again gets none of the earlier ones', async () => {
+  const avoided: unknown[] = []
+  vi.spyOn(window, 'fetch').mockImplementation(async (path, { body } = {}) => {
+    if (!String(path).includes('studio/hooks')) return new Promise(() => {})
+    const variants = [{ type: 'question', text: `Tea ${avoided.length + 1}?` }]
+    avoided.push(JSON.parse(String(body)).avoid)
+    return Response.json({ variants })
+  })
+  await render(
+    <EditorContext value={openEditor()}>
+      <HookLab />
+    </EditorContext>,
+  )
+  const ask = page.getByRole('button', { name: /^(Vorschläge|Suggestions|Neue Varianten|New variants)$/ })
+  for (const times of [1, 2, 3]) {
+    await ask.click()
+    await expect.poll(() => avoided.length).toBe(times)
+    // A press that comes at once was meant for what stood there before.
+    await new Promise((resolve) => setTimeout(resolve, 500))
+  }
+  expect(avoided).toEqual([[], ['Tea 1?'], ['Tea 1?', 'Tea 2?']])
+})
+
 test('an idea that is typed while a photo is cut out is typed to its end', async () => {
   const { promise: answered, resolve: answer } = Promise.withResolvers<Response>()
   vi.spyOn(window, 'fetch').mockReturnValue(answered)
