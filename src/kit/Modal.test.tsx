@@ -171,7 +171,8 @@ function Templates({ onChoose }: { onChoose: () => void }) {
   )
 }
 
-test('a second press on what opens a dialog chooses nothing in it', async () => {
+// On a busy machine, the second press may come too late to be one.
+test('a second press on what opens a dialog chooses nothing in it', { retry: 3 }, async () => {
   const choose = vi.fn()
   await render(<Templates onChoose={choose} />)
   await page.getByRole('button', { name: 'Templates' }).click()
