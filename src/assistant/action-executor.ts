@@ -63,6 +63,7 @@ import {
 import { assistantAutomationInput, namedTemplates } from './assistant-automation.ts'
 import type { CardTexts, StoryboardChange, TriedAction } from './chat-messages.ts'
 import { isForGoneSlides, withAddedSlide, withPresentNumbers } from './meant-slides.ts'
+import { writePostText } from './post-text.ts'
 import { findAutomation, findUnchanged, postsThatStay, runResultsAction } from './results-actions.ts'
 
 export interface ActionContext {
@@ -913,7 +914,8 @@ async function editSlides({ type, args: given, ui, report }: Run): Promise<Actio
   const editor = editorSurface()
   if (editor.slideshow() !== asked) throw new AppError(ANOTHER_SLIDESHOW)
   const applied = recordOf(await editor.apply(type, wish, report))
-  const replaced = type === 'editor.setCaption' && (await writePostText(editor, textForm(args.text)))
+  const post =
+    type === 'editor.setCaption' && (await writePostText(editor.snapshot().draftId, textForm(args.text)))
   const n = Number(applied.slide ?? 0)
   if (applied.missingLogo) {
     const noLogo =
@@ -922,27 +924,16 @@ async function editSlides({ type, args: given, ui, report }: Run): Promise<Actio
   }
   if (n) return done(t('Slide {n}', { n }))
   // No undo brings it back.
-  const before = replaced || textForm(applied.before)
+  const before = post ? post.typed : textForm(applied.before)
   const news = [
     type === 'editor.setCaption' && (await isPlanned(editor))
       ? t('Dein geplanter Beitrag behält seine Beschreibung, bis du ihn neu planst.')
       : '',
     before && t('Vorher stand dort: {text}', { text: before }),
   ].filter(Boolean)
+  if (post) return { text: news.join(' '), before: before ? undefined : post.before }
   if (news.length > 0) return done(news.join(' '))
   return done(applied.changed ? t('{n} Slides', { n: Number(applied.changed) }) : '')
-}
-
-/** The text that goes out with a post is kept apart from its slideshow. Returns what its person had written there. */
-async function writePostText(editor: EditorSurface, text: string): Promise<string> {
-  const { draftId } = editor.snapshot()
-  if (!draftId) return ''
-  const path = `/api/drafts/${textForm(draftId)}/publish-copy`
-  const { edited, instagram, tiktok } = recordOf((await jsonRequest(path)).publishCopy)
-  await jsonRequest(path, { edit: { instagram: text, tiktok: text } })
-  const own = recordOf(edited)
-  const typed = [own.tiktok && tiktok, own.instagram && instagram].filter(Boolean).map(textForm)
-  return [...new Set(typed)].join(' · ')
 }
 
 async function isPlanned(editor: EditorSurface): Promise<boolean> {

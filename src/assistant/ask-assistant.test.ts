@@ -1,4 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { registerAgentSurface } from '../clients/agent-surfaces.ts'
+import type { AppSurface, EditorSurface } from '../models/assistant/assistant-surfaces.ts'
 import { askAssistant } from './ask-assistant.ts'
 import type { ChatMessage } from './chat-messages.ts'
 
@@ -44,6 +46,25 @@ test('the assistant hears what keeps an automation from posting, though that is 
   expect(context.automations.flatMap(({ waitsForUser = [] }) => waitsForUser)).toEqual([
     'Autopilot pausiert: TikTok nicht verbunden',
   ])
+})
+
+test('whoever wants their description shorter has the one shortened that goes out', async () => {
+  const draft = { id: 'd1', caption: 'Von früher', slides: [] }
+  const leave = [
+    registerAgentSurface('app', { snapshot: () => ({ draft }) } as unknown as AppSurface),
+    registerAgentSurface('editor', { snapshot: () => ({ draftId: 'd1' }) } as unknown as EditorSurface),
+  ]
+  let sent = ''
+  vi.stubGlobal('window', {})
+  vi.stubGlobal('fetch', async (address: URL, { body }: RequestInit = {}) => {
+    if (address.pathname.includes('agent/turn')) sent = String(body)
+    const publishCopy = { tiktok: 'Von Hand', instagram: 'Von Hand' }
+    return Response.json(address.pathname.endsWith('/drafts/d1/publish-copy') ? { publishCopy } : {})
+  })
+  const chat = [{ id: '1', role: 'user', text: 'Mach die Caption kürzer' }] as const
+  await askAssistant(chat, [], new AbortController().signal, () => {})
+  for (const end of leave) end()
+  expect(JSON.parse(sent).context.draft).toEqual({ ...draft, caption: 'Von Hand' })
 })
 
 test('whoever takes back what was changed in a long storyboard gets all of it', async () => {

@@ -24,6 +24,7 @@ import {
   autopilotRemedy,
 } from '../models/planning/autopilot-state.ts'
 import { type ChatMessage, turnMessages } from './chat-messages.ts'
+import { describePostText } from './post-text.ts'
 
 const SUMMARY_FRESH_MS = 60_000
 
@@ -76,8 +77,10 @@ async function describeScreen(
   workspaces: readonly ActiveWorkspace[],
   onLook: () => void,
 ): Promise<JsonRecord> {
-  const [results, automations] = await Promise.all([
+  const draftId = agentSurface('editor')?.snapshot().draftId
+  const [results, postText, automations] = await Promise.all([
     freshResultsSummary(),
+    describePostText(draftId),
     readAutomations().then(
       (answer) => recordsOf(answer.automations).map(describeAutomation),
       () => [],
@@ -85,8 +88,10 @@ async function describeScreen(
   ])
   onLook()
   const storyboard = agentSurface('storyboard')?.snapshot()
+  const { draft, ...app } = recordOf(agentSurface('app')?.snapshot())
   return {
-    ...agentSurface('app')?.snapshot(),
+    ...app,
+    draft: draft && recordOf(draft).id === draftId ? { ...recordOf(draft), ...postText } : draft,
     ...(runsOnPhone() && { device: 'phone' }),
     results,
     editor: agentSurface('editor')?.snapshot() ?? null,
