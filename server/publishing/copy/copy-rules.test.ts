@@ -190,7 +190,7 @@ test('an AI hears which harmless words its texts are refused for', () => {
 })
 
 test('a short subject of a short brand still makes a title that TikTok takes', () => {
-  const yoga = { ...draft('Yoga', 'Yoga', 'Atme tief ein', 'Streck dich'), brand: 'Bo' }
+  const yoga = { ...draft('Yoga', 'Yoga', '· · ·', 'Atme tief ein', 'Streck dich'), brand: 'Bo' }
   expect(fallbackPublishCopy(yoga).title).toBe('Yoga – Bo – Atme tief ein')
 })
 

@@ -64,6 +64,9 @@ function gather(lead: string, points: readonly string[], limit: number, joiner: 
   return text
 }
 
+/** Of a slide that only counts, or shows three dots, nothing is left to say. */
+const SAYS_SOMETHING = /\p{L}/u
+
 /** Copy made of the slides' own words, for as long as no AI has written any. */
 export function fallbackPublishCopy(draft: Pick<Draft, 'title' | 'brand' | 'slides' | 'idea'>): CopyTexts {
   const topic = cleanLine(draftTopic({ ...draft }))
@@ -78,23 +81,24 @@ export function fallbackPublishCopy(draft: Pick<Draft, 'title' | 'brand' | 'slid
   const hook = first?.title || first?.body || topic
   const points = others
     .map(({ title, body }) => sentence(title && body ? joined(title, body) : title || body))
-    // Of a slide that only counts, nothing is left to say. What no post may say would hold it up.
-    .filter((point) => /\p{L}/u.test(point) && !hasEngagementBait(point))
+    // What no post may say would hold it up.
+    .filter((point) => SAYS_SOMETHING.test(point) && !hasEngagementBait(point))
 
   let title = cleanTitle(hook)
   // Without a title of some length, no automation could post it.
-  for (const extra of [name, brand, ...others.map((slide) => slide.title || slide.body)]) {
+  const extras = [name, brand, ...others.map((slide) => slide.title || slide.body)]
+  for (const extra of extras.filter((text) => SAYS_SOMETHING.test(text))) {
     if (title.length >= TITLE_MIN_LENGTH || title.toLowerCase().includes(extra.toLowerCase())) continue
     const longer = cleanTitle(title ? `${title} – ${extra}` : extra)
     if (!hasEngagementBait(longer)) title = longer
   }
   const lead = sentence(hook) || sentence(topic)
   const isNews = !lead.toLowerCase().includes(withoutHashtags(name).toLowerCase())
-  const extras = isNews ? [...points, sentence(name)] : points
+  const told = isNews ? [...points, sentence(name)] : points
   return {
     title,
-    tiktok: gather(lead, extras, 300, ' '),
-    instagram: gather(lead, extras, 600, '\n\n'),
+    tiktok: gather(lead, told, 300, ' '),
+    instagram: gather(lead, told, 600, '\n\n'),
     hashtags: keywordHashtags([name, hook, ...points], { brand }),
   }
 }
