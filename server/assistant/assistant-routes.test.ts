@@ -346,6 +346,14 @@ test('a rewrite returns each wanted slide once, with what was written for it, an
   expect(asked[0]).toMatchObject({ only: [2, 3, 4], brand: 'Acme', language: 'de', workspaceId: 'main' })
 })
 
+test('a list that is written anew stays a list', async () => {
+  const list = '2 eggs\n100 g rice\n\n1. Boil both.'
+  model = () => ({ slides: [{ slide: 1, title: 'Eggs', body: list }] })
+  const slides = [{ title: 'Eier', body: '2 Eier\n100 g Reis\n\n1. Koche beides.' }]
+  const { body } = await service.ask('/api/agent/rewrite', { slides, instruction: 'Auf Englisch' })
+  expect(body.slides[0].body).toBe(list)
+})
+
 test('a long text is translated to its end', async () => {
   const translated = `First boil ${'one more egg, '.repeat(8)}then peel them all`
   model = () => ({ slides: [{ slide: 1, title: 'Eggs', body: translated }] })

@@ -443,7 +443,7 @@ test('a caption that the assistant sets goes out with the post, and what was wri
   expect(await describe()).toMatchObject({ text: 'Vorher stand dort: Aus den Slides · Von Hand' })
   // What an AI had written is of no interest, until somebody wants it back.
   Object.assign(edited, { instagram: false, tiktok: false })
-  expect(await describe()).toMatchObject({ text: '', before: 'Aus den Slides' })
+  expect(await describe()).toMatchObject({ text: '', before: expect.stringContaining('Aus den Slides') })
 })
 
 test('whoever changes the description of a planned slideshow hears that its post keeps the one before', async () => {

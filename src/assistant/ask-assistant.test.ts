@@ -58,13 +58,16 @@ test('whoever wants their description shorter has the one shortened that goes ou
   vi.stubGlobal('window', {})
   vi.stubGlobal('fetch', async (address: URL, { body }: RequestInit = {}) => {
     if (address.pathname.includes('agent/turn')) sent = String(body)
-    const publishCopy = { tiktok: 'Von Hand', instagram: 'Von Hand' }
+    const publishCopy = { tiktok: 'Aus den Slides', instagram: 'Von Hand' }
     return Response.json(address.pathname.endsWith('/drafts/d1/publish-copy') ? { publishCopy } : {})
   })
   const chat = [{ id: '1', role: 'user', text: 'Mach die Caption kürzer' }] as const
   await askAssistant(chat, [], new AbortController().signal, () => {})
   for (const end of leave) end()
-  expect(JSON.parse(sent).context.draft).toEqual({ ...draft, caption: 'Von Hand' })
+  expect(JSON.parse(sent).context.draft).toEqual({
+    ...draft,
+    caption: { tiktok: 'Aus den Slides', instagram: 'Von Hand' },
+  })
 })
 
 test('whoever takes back what was changed in a long storyboard gets all of it', async () => {

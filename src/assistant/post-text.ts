@@ -6,13 +6,15 @@ import { textForm } from '../models/core/text.ts'
 
 const pathOf = (draftId: unknown) => `drafts/${textForm(draftId)}/publish-copy`
 
-/** The descriptions as the assistant reads them; nothing where there are none yet. */
+/** One text, or each channel's where they differ: their person means the one that they post to. */
+const captionOf = ({ tiktok, instagram }: JsonRecord) =>
+  tiktok === instagram ? tiktok : { tiktok, instagram }
+
+/** What goes out, for the assistant to read; nothing where there is no text yet. */
 export async function describePostText(draftId: unknown): Promise<JsonRecord> {
   if (!draftId) return {}
   const { publishCopy } = await apiRequest(pathOf(draftId)).catch((): JsonRecord => ({}))
-  if (!publishCopy) return {}
-  const { tiktok, instagram } = recordOf(publishCopy)
-  return { caption: tiktok, ...(instagram !== tiktok && { instagramCaption: instagram }) }
+  return publishCopy ? { caption: captionOf(recordOf(publishCopy)) } : {}
 }
 
 /** Returns what stood there, and what of it its person had written; null where there was nothing. */
@@ -27,5 +29,5 @@ export async function writePostText(
   const { edited, instagram, tiktok } = recordOf(publishCopy)
   const own = recordOf(edited)
   const typed = [own.tiktok && tiktok, own.instagram && instagram].filter(Boolean).map(textForm)
-  return { before: textForm(tiktok || instagram), typed: [...new Set(typed)].join(' · ') }
+  return { before: JSON.stringify(captionOf({ instagram, tiktok })), typed: [...new Set(typed)].join(' · ') }
 }

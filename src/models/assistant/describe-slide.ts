@@ -1,6 +1,6 @@
 import { clipText } from '../core/clip-text.ts'
 import type { JsonRecord } from '../core/json.ts'
-import { oneLine, textForm } from '../core/text.ts'
+import { inOwnLines, oneLine, textForm } from '../core/text.ts'
 import type { Slide } from '../slide/slide-types.ts'
 import { addedTexts, shownText } from '../slide/slide-words.ts'
 import { SLIDE_TEXT_LENGTH } from '../slide/stored-slide.ts'
@@ -16,9 +16,9 @@ export function describeSlide(slide: Slide, index: number): JsonRecord {
   const added = addedTexts(slide).map((text) => clipLine(text, 240))
   return {
     slide: index + 1,
-    title: clipLine(shownText(slide, 'title'), 240),
-    // All of it: what is written anew from here takes its place.
-    body: clipLine(shownText(slide, 'body'), SLIDE_TEXT_LENGTH.body),
+    // All of it, in its lines: what is written anew from here takes its place.
+    title: clipText(inOwnLines(shownText(slide, 'title')), 240),
+    body: clipText(inOwnLines(shownText(slide, 'body')), SLIDE_TEXT_LENGTH.body),
     ...(added.length > 0 && { added }),
     image: image ? 'photo' : 'none',
     logo: layers.some(

@@ -16,6 +16,14 @@ export function oneLine(value: unknown): string {
   return textForm(value).replace(/\s+/g, ' ').trim()
 }
 
+/** Text without doubled blanks, in the lines that it has: a list stays one. */
+export function inOwnLines(value: unknown): string {
+  return textForm(value)
+    .replace(/[^\S\n]+/g, ' ')
+    .replace(/ ?\n ?/g, '\n')
+    .trim()
+}
+
 /** Line breaks that no page shows, so that the words around them look glued: in presentations a vertical tab. */
 export function withShownLineBreaks(text: string): string {
   return text.replace(/[\v\u0085\u2028\u2029]/g, '\n')

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
 import { setCurrentLocale } from '../../locales/translate.ts'
+import { describeSlide } from '../../models/assistant/describe-slide.ts'
 import { createManualSlide } from '../../models/editor/slide-list.ts'
 import { createEditorContext } from '../../models/editor/slide-operations.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
@@ -55,6 +56,14 @@ test('texts keep the colours of the words that stay, and an emptied one is hidde
   expect(titles()).toEqual(['Eins', 'Der [[#ffd84d|goldener]] Morgen'])
   expect(slides()[1]?.design).toMatchObject({ titleVisible: true, bodyVisible: false })
   expect(at()).toBe(1)
+})
+
+test('a list in which the assistant changes a word stays a list', async () => {
+  const { surface, slides, titles } = openEditor(['100 g  Reis\n2 Eier\n\n1. Kochen'])
+  const { title } = describeSlide(slides()[0]!, 0)
+  const changes = [{ slide: 1, title: String(title).replace('2 Eier', '3 Eier') }]
+  await surface.apply('editor.setTexts', { changes })
+  expect(titles()).toEqual(['100 g Reis\n3 Eier\n\n1. Kochen'])
 })
 
 test('whoever writes on another slide by then is not led away from it', async () => {

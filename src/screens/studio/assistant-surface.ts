@@ -6,6 +6,7 @@ import { describeSlide, isSameText } from '../../models/assistant/describe-slide
 import { AppError } from '../../models/core/app-error.ts'
 import { type JsonRecord, recordOf, recordsOf } from '../../models/core/json.ts'
 import { clamp } from '../../models/core/numbers.ts'
+import { inOwnLines } from '../../models/core/text.ts'
 import { createManualSlide, EDITOR_MAX_SLIDES, removeSlideAt } from '../../models/editor/slide-list.ts'
 import { carryColors } from '../../models/slide/rich-text.ts'
 import { safeZoneRects } from '../../models/slide/safe-zones.ts'
@@ -33,7 +34,7 @@ function rewritten(slide: Slide, texts: { title?: unknown; body?: unknown }): Sl
   for (const role of ['title', 'body'] as const) {
     const text = texts[role]
     if (!isText(text)) continue
-    const words = text.replace(/\s+/g, ' ').trim()
+    const words = inOwnLines(text)
     if (words.length > SLIDE_TEXT_LENGTH[role]) tellCutOff(SLIDE_TEXT_LENGTH[role])
     patch[role] = carryColors(slide[role], words)
     if (design) design[`${role}Visible`] = plainText(patch[role]).trim() !== ''
