@@ -1,4 +1,4 @@
-import { distinctHashtags, hashtagKey } from '../../../src/models/core/hashtags.ts'
+import { distinctHashtags, hashtagKey, joinGenderedWords } from '../../../src/models/core/hashtags.ts'
 import { oneLine } from '../../../src/models/core/text.ts'
 import { parseHashtags, SUGGESTED_HASHTAG_LIMIT } from '../../../src/models/publishing/publication-copy.ts'
 import { plainText } from '../../../src/models/slide/text-spans.ts'
@@ -62,7 +62,7 @@ export function keywordHashtags(
 ): string[] {
   const scores = new Map<string, { word: string; score: number }>()
   for (const [index, text] of texts.entries()) {
-    for (const [word] of text.normalize('NFKC').matchAll(KEYWORD)) {
+    for (const [word] of joinGenderedWords(text.normalize('NFKC')).matchAll(KEYWORD)) {
       const key = word.toLowerCase()
       if (STOP_WORDS.has(key) || word.length > 30) continue
       const known = scores.get(key) ?? { word, score: 0 }

@@ -14,6 +14,10 @@ test.each([
   ['[[#ff0000|Rote]] Wörter', 'Rote Wörter'],
   // No year.
   ['Was 12000 Schritte mit dir machen', 'Was 12000 Schritte mit dir machen'],
+  ['Bis zu 2000 € für deine Heizung', 'Bis zu 2.000 € für deine Heizung'],
+  ['How I saved $2000 in 2026', 'How I saved $2,000'],
+  ['Was sich ab 2026 ändert', 'Was sich ändert'],
+  ['Steuererklärung 2026: Frist bis 31.07.2026?', 'Steuererklärung: Frist?'],
 ])('"%s" is titled "%s"', (text, title) => {
   expect(cleanTitle(text)).toBe(title)
   expect(isPostTitle(title.padEnd(15, '!'))).toBe(true)
@@ -47,6 +51,7 @@ test('hashtags are mixed from all lists, with two broad ones at most', () => {
   ])
   expect(keywordHashtags(['Où manger avec nous', 'Pour les enfants aussi'])).toEqual(['#manger', '#enfants'])
   expect(keywordHashtags(['Beim Bäcker gibt es unsere Torten'])).toEqual(['#Bäcker', '#Torten'])
+  expect(keywordHashtags(['Yoga für Anfänger*innen'])).toEqual(['#AnfängerInnen', '#Yoga'])
   // As PDFs write it.
   expect(keywordHashtags(['Frühstück'.normalize('NFD')])).toEqual(['#Frühstück'])
   // Nobody looks for decorated letters.

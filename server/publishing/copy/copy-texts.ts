@@ -22,11 +22,18 @@ const cleanLine = (value: unknown) => oneLine(plainText(value))
 const clipWithDots = (text: string, limit: number) =>
   text.length > limit ? `${clipWords(text, limit - 1)}…` : text
 
+/** With the word that leads to it: "Was sich ab 2026 ändert", "Best films of 2026". */
+const YEAR =
+  /(?:(?<!\p{L})(?:ab|seit|bis|für|im jahr|am|zum|vom|in|of|since|until|by|from|for|on)\s+)?\S*(?<!\d)20\d\d(?!\d)[^\s:?!]*/giu
+
 /** A title as TikTok takes it: without hashtags, years and promises of reach. */
 export function cleanTitle(value: unknown): string {
   const title = cleanLine(value)
     .replace(HASHTAG, ' ')
-    .replace(/\S*(?<!\d)20\d\d(?!\d)\S*/g, ' ')
+    // "2000 €" is no year, and neither is "$2000".
+    .replace(/(?<![\d.,])2(0\d\d)(?=(?:,\d\d)?\s?(?:€|euro(?!\p{L})))/giu, '2.$1')
+    .replace(/(?<=[$£€]\s?)2(?=0\d\d(?!\d))/g, '2,')
+    .replace(YEAR, ' ')
     .replace(/\bviral\b/gi, ' ')
     .replace(/\s+/g, ' ')
     .replace(/\s+([,.!?:;])/g, '$1')

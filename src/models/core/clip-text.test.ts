@@ -23,3 +23,14 @@ test('a text is named by its whole sentences, or by words', () => {
   expect(named('Wir schließen am 24. Dezember um zwei')).toBe('Wir schließen am 24. Dezember…')
   expect(firstSentence('Zahnarzt Dr. Klein in Köln. Auch samstags.')).toBe('Zahnarzt Dr. Klein in Köln.')
 })
+
+test.each([
+  'Wir zahlen gem. § 35a Abs. 3 EStG weniger.',
+  'Das kostet 89 € zzgl. MwSt. und Anfahrt.',
+  'Geöffnet ist tägl. 7–18 Uhr, Sa. nur vorm. bis zwölf.',
+  'Fa. Klein und Hr. Groß bauen um.',
+  'This café is a hidden gem.',
+  'Monday: Abs.',
+])('"%s" is one sentence', (sentence) => {
+  expect(firstSentence(`${sentence} Legs follow.`)).toBe(sentence)
+})

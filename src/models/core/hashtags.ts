@@ -2,6 +2,11 @@
 export const HASHTAG_LETTER = String.raw`(?:[\p{L}_]\p{M}*|\p{N})`
 export const HASHTAG = new RegExp(`#${HASHTAG_LETTER}+`, 'gu')
 
+/** "Kund:innen" as one word, "KundInnen": a hashtag would end at the sign. */
+export function joinGenderedWords(text: string): string {
+  return text.replace(/(?<=\p{L})(?:[:*(]|\/-?)i(?=n(?:nen)?(?!\p{L}))/gu, 'I')
+}
+
 /** Two hashtags are the same when their keys are equal. */
 export function hashtagKey(hashtag: string): string {
   return hashtag.normalize().toLocaleLowerCase('de')

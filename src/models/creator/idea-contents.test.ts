@@ -36,6 +36,7 @@ test.each([
   ['Drei schnelle Rezepte ohne Ofen', 'Schnelle Rezepte ohne Ofen', 'Zehn Minuten oder drei Stunden?'],
   ['Why do cats purr', 'Why do cats purr?', 'Take a guess first'],
   ['Wie Vulkane entstehen', 'Weißt du, wie Vulkane entstehen?', 'Rate erst einmal'],
+  ['Warum gutes Brot Zeit braucht', 'Weißt du, warum gutes Brot Zeit braucht?', 'Rate erst einmal'],
   ['5 reasons why bees matter', 'Do you know why bees matter?', 'Take a guess first'],
   ['Wie viele Sterne gibt es', 'Wie viele Sterne gibt es?', 'Rate erst einmal'],
   ['My 5 favorite cafés in Vienna', 'Your favorite cafés in Vienna', 'What’s your number one?'],

@@ -248,9 +248,9 @@ const rewordings: readonly Rewording[] = [
   [/^(?:\p{L}+ )?facts about ([^,?]+).*$/iu, 'What do you know about $1?'],
   [/^rezepte? ((?:mit|ohne|für|aus) [^?]+)$/iu, 'Dein bestes Rezept $1?'],
   [/^recipes? ((?:with|without|for|from) [^?]+)$/iu, 'Your best recipe $1?'],
-  // "Why juggling makes you happy", but not "Why do cats purr"
+  // "Why juggling makes you happy", "Why good bread takes time", but not "Why do cats purr"
   [
-    /^((?:warum|weshalb|wieso|wie|was|wer|woher) (?:der|die|das|den|dem|eine?|\p{Lu}\p{L}*) [^?]+)$/u,
+    /^((?:warum|weshalb|wieso|wie|was|wer|woher) (?:der|die|das|den|dem|eine?|unsere?|\p{Lu}\p{L}*|\p{Ll}+e[rs](?= \p{Lu})) [^?]+)$/u,
     'Weißt du, $1?',
   ],
   [

@@ -24,6 +24,7 @@ describe('hashtags', () => {
     ],
     ["über-cool A++ x_y 12 don't", ['#über', '#cool', '#x_y', '#12', '#don']],
     ['#crème'.normalize('NFD'), ['#crème']],
+    ['Kund:innen, #Patient*innen, Bäcker/-in', ['#KundInnen', '#PatientInnen', '#BäckerIn']],
     ['#नमस्ते #กาแฟดี 1️⃣', ['#नमस्ते', '#กาแฟดี']],
     ['x'.repeat(65), [`#${'x'.repeat(60)}`, '#xxxxx']],
   ]

@@ -1,4 +1,11 @@
-import { distinctHashtags, HASHTAG, HASHTAG_LETTER, hashtagKey, hashtagsIn } from '../core/hashtags.ts'
+import {
+  distinctHashtags,
+  HASHTAG,
+  HASHTAG_LETTER,
+  hashtagKey,
+  hashtagsIn,
+  joinGenderedWords,
+} from '../core/hashtags.ts'
 import { isRecord, recordOf } from '../core/json.ts'
 import { sha256Hex } from '../core/sha256.ts'
 import { textForm } from '../core/text.ts'
@@ -68,7 +75,7 @@ const TYPED_WORD = new RegExp(`${HASHTAG_LETTER}{2,60}`, 'gu')
 export function parseHashtags(value: unknown): string[] {
   const text = Array.isArray(value) ? value.map(textForm).join(' ') : textForm(value)
   // Names of files, and texts from PDFs, come with accents as letters of their own.
-  const words = text.normalize('NFC').match(TYPED_WORD) ?? []
+  const words = joinGenderedWords(text.normalize('NFC')).match(TYPED_WORD) ?? []
   return distinctHashtags(words.map((word) => `#${word}`)).slice(0, HASHTAG_LIMIT)
 }
 
