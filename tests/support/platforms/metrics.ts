@@ -306,7 +306,11 @@ export function createMetricsPlatforms() {
       return Response.json({ error }, { status: 400 })
     }
     if (mood === 'made-private') {
-      const error = { code: 10, type: 'OAuthException', message: '(#10) The user is not an Instagram Business' }
+      const error = {
+        code: 10,
+        type: 'OAuthException',
+        message: '(#10) The user is not an Instagram Business',
+      }
       return Response.json({ error }, { status: 400 })
     }
     const call: Call = {
