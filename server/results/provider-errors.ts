@@ -1,3 +1,4 @@
+import { messageOf } from '../../src/models/core/app-error.ts'
 import { type JsonRecord, recordOf, recordsOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import type { SyncStatus } from './result-records.ts'
@@ -87,7 +88,14 @@ export function isSignedOut(error: unknown): boolean {
   return httpStatus === 401 || keys.some((key) => SIGNED_OUT_CODES.has(key))
 }
 
+/**
+ * Instagram tells only professional accounts their numbers. Whoever makes theirs private has a personal one again, and
+ * no new sign-in helps.
+ */
+const isPersonalAccount = (error: unknown) => /not an instagram business/i.test(messageOf(error))
+
 export function classifyProviderError(error: unknown): Failure {
+  if (isPersonalAccount(error)) return { status: 'error', code: 'personal-account' }
   const { keys, httpStatus } = factsOf(error)
   if (isSignedOut(error) || keys.some((key) => PERMISSION_CODES.has(key))) {
     return { status: 'reauth', code: 'reauth' }

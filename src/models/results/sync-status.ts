@@ -64,6 +64,8 @@ export const SYNC_CODE_MESSAGES: Readonly<Record<string, string>> = {
   timeout: '{platform} hat nicht rechtzeitig geantwortet.',
   'account-mismatch': '{platform}: Der Zugang gehört zu einem anderen Konto. Bitte neu verbinden.',
   'account-unknown': '{platform}: Konto konnte nicht erkannt werden. Bitte neu verbinden.',
+  'personal-account':
+    'Instagram gibt Ergebnisse nur von professionellen Konten heraus. In der Instagram-App stellst du deines kostenlos um.',
   'not-configured': '{platform}: Kennzahlen sind in dieser Version nicht verfügbar.',
   http: '{platform} ist gerade nicht erreichbar.',
   'provider-error': '{platform} hat einen Fehler gemeldet.',

@@ -115,6 +115,14 @@ const states: State[] = [
     shows: [1000, undefined],
     becomes: [1100, undefined],
   },
+  {
+    since: [...measured, 'made-private', 'sync'],
+    on: ['instagram'],
+    shows: [1000],
+    says: 'personal-account',
+    offers: ['retry'],
+    becomes: [1100],
+  },
   // The account is gone.
   {
     since: [...measured, 'signed-out', 'sync'],

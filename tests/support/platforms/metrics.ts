@@ -38,6 +38,8 @@ export type MetricsMood =
   | 'beside-the-point'
   /** Every other request fails, and would be answered if it were made again. */
   | 'stumbling'
+  /** Its owner has made the account private, which no professional one can be: Instagram tells nothing of it any more. */
+  | 'made-private'
   | undefined
 
 export const RELAY = 'https://radarez.example/api/metrics/oauth'
@@ -301,6 +303,14 @@ export function createMetricsPlatforms() {
     }
     if (mood === 'busy') {
       const error = { code: platform === 'instagram' ? 80002 : 4, message: 'Too many calls' }
+      return Response.json({ error }, { status: 400 })
+    }
+    if (mood === 'made-private') {
+      const error = {
+        code: 10,
+        type: 'OAuthException',
+        message: '(#10) The user is not an Instagram Business',
+      }
       return Response.json({ error }, { status: 400 })
     }
     const call: Call = {
