@@ -392,7 +392,7 @@ test('two windows show one film, and neither takes back the music of the other',
   }
   await record()
   await expect.poll(heard).toEqual([chosen, 'Take.wav'])
-  await one.getByRole('switch', { name: 'Nur die Stimme, ohne Musik' }).press('Space')
+  await one.getByRole('switch', { name: 'Ohne zusätzliche Musik' }).press('Space')
   await expect.poll(heard).toEqual([null, 'Take.wav'])
   const remove = one.getByRole('button', { name: 'Voice-over entfernen' })
   await remove.click()

@@ -17,7 +17,7 @@ export function FilmMusic({
   const { t } = useLocale()
   const title = useTrackTitle(draftId, music?.trackId)
   const withoutMusic = voiceOver
-    ? 'In deinem Video ist nur deine Stimme zu hören.'
+    ? 'In deinem Video ist nur deine Aufnahme zu hören.'
     : 'Dein Video hat keine eigene Musik.'
   return (
     <section className="film-music" aria-label={t('Musik deines Videos')}>

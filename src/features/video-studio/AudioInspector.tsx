@@ -164,7 +164,7 @@ function VoiceOverFields({ voiceOver }: { voiceOver: ProjectVoiceOver }): JSX.El
         />
       </div>
       <SwitchRow
-        label={t('Nur die Stimme, ohne Musik')}
+        label={t('Ohne zusätzliche Musik')}
         checked={isVoiceAlone(project)}
         onChange={(wanted) => change(withVoiceAlone(project, wanted))}
       />

@@ -306,6 +306,18 @@ test('captions travel as SRT', () => {
     [1000, 3000],
     [3000, 4000],
   ])
+  const rolling = `00:00:00,000 --> 00:00:04,800
+Hello and welcome to my little kitchen
+
+00:00:02,400 --> 00:00:06,400
+where we make coffee every single morning`
+  expect(lines(parseSrt(rolling, { wordsPerLine: 4 })).join(' ')).toBe(
+    'Hello and welcome to my little kitchen where we make coffee every single morning',
+  )
+  expect(times(parseSrt(rolling))).toEqual([
+    [0, 2400],
+    [2400, 6400],
+  ])
   const fromWeb = '1\n00:00:01,000 --> 00:00:02,000\n&gt;&gt; Don&#39;t stop: I &lt;3 rock &amp; roll'
   expect(lines(parseSrt(fromWeb))).toEqual(["Don't stop: I <3 rock & roll"])
 })

@@ -1,5 +1,5 @@
 import { type CaptionItem, makeId, type VideoProject } from '../video-project.ts'
-import { captionText, chunkWords, joinWords, splitWords, timeWords } from './caption-text.ts'
+import { captionText, chunkWords, joinWords, MIN_CAPTION_MS, splitWords, timeWords } from './caption-text.ts'
 import { type ResolvedCaption, resolveCaptions } from './resolved-captions.ts'
 
 const twoDigits = (value: number) => String(value).padStart(2, '0')
@@ -43,14 +43,21 @@ export function parseSrt(text: string, { wordsPerLine = 0 }: { wordsPerLine?: nu
   return text
     .replace(/\r{0,2}\n|\r/g, '\n')
     .split(/\n(?=(?:\d+ *\n)?.*-->)/)
-    .flatMap((block) => readBlock(block, wordsPerLine))
+    .flatMap((block) => readBlock(block))
     .sort((first, second) => first.startMs - second.startMs)
+    .flatMap((block, index, all) => cutIntoLines(beforeNext(block, all[index + 1]), wordsPerLine))
 }
 
-function readBlock(block: string, wordsPerLine: number): CaptionItem[] {
+interface Block {
+  startMs: number
+  endMs: number
+  words: string[]
+}
+
+function readBlock(block: string): Block[] {
   const [times = '', ...lines] = block.split('\n')
-  const [start, end] = times.split('-->').map((piece) => readStamp(piece))
-  if (typeof start !== 'number' || typeof end !== 'number' || end <= start) return []
+  const [startMs, endMs] = times.split('-->').map((piece) => readStamp(piece))
+  if (typeof startMs !== 'number' || typeof endMs !== 'number' || endMs <= startMs) return []
 
   // Many files also say where on the picture a line stands: {\an8}.
   const [said = ''] = lines
@@ -59,7 +66,19 @@ function readBlock(block: string, wordsPerLine: number): CaptionItem[] {
     .split(/\n\s*\n/)
   const written = said.replace(/\{\\[^}]*\}/g, '').replace(/&[#\w]+;/g, (sign) => WEB_SIGNS[sign] ?? sign)
   const words = splitWords(captionText(written))
-  if (words.length === 0) return []
+  return words.length > 0 ? [{ startMs, endMs, words }] : []
+}
+
+/**
+ * YouTube leaves each line on the picture while the next one is spoken already. A film shows one at a time: cut into
+ * shorter lines, the words of both would take turns.
+ */
+function beforeNext(block: Block, next: Block | undefined): Block {
+  const isReadable = next && next.startMs - block.startMs >= MIN_CAPTION_MS
+  return isReadable ? { ...block, endMs: Math.min(block.endMs, next.startMs) } : block
+}
+
+function cutIntoLines({ startMs: start, endMs: end, words }: Block, wordsPerLine: number): CaptionItem[] {
   let read = 0
   const timeAfter = (count: number) => Math.round(start + ((end - start) * count) / words.length)
   return (wordsPerLine ? chunkWords(words, wordsPerLine) : [words]).map((line): CaptionItem => {
