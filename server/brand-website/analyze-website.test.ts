@@ -101,7 +101,7 @@ test('a website keeps the umlauts of its name', async () => {
   expect(await analyze('müllers-tee.de')).toMatchObject({ website: 'https://müllers-tee.de/' })
 })
 
-const oldPage = `<html lang="de"><head><title>Müllers Tee</title></head><body>${'Müde? Tee hilft. '.repeat(6)}</body></html>`
+const oldPage = `<html lang="de"><head><title>Startseite - Müllers Tee</title></head><body>${'Müde? Tee hilft. '.repeat(6)}</body></html>`
 test.each([
   ['in its head', 'text/html; charset=ISO-8859-1', oldPage],
   ['in its first lines', 'text/html', oldPage.replace('<head>', '<head><meta charset="windows-1252">')],

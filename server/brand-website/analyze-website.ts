@@ -268,12 +268,14 @@ async function writeProfile(
   }
 }
 
-/** `Teehaus | Ruhe in jeder Tasse` names the brand first. */
+const startPage = /^(?:home(?:page)?|start(?:seite)?|(?:herzlich )?willkommen|welcome)$/i
+
+/** `Teehaus | Ruhe in jeder Tasse` names the brand first, `Startseite - Teehaus` doesn't. */
 function brandFromTitle(title: string): string {
   const parts = tidyText(title, 200)
     .split(/\s[|—–:·•-]\s|\|/)
     .map((part) => part.trim())
-    .filter(Boolean)
+    .filter((part) => part && !startPage.test(part))
   return clipText(parts.find((part) => part.length <= 40) ?? parts[0] ?? '', 100)
 }
 

@@ -4,7 +4,7 @@ export const HASHTAG = new RegExp(`#${HASHTAG_LETTER}+`, 'gu')
 
 /** "Kund:innen" as one word, "KundInnen": a hashtag would end at the sign. */
 export function joinGenderedWords(text: string): string {
-  return text.replace(/(?<=\p{L})(?:[:*(]|\/-?)i(?=n(?:nen)?(?!\p{L}))/gu, 'I')
+  return text.replace(/(?<=\p{L})(?:[:*(]|\/-|\/(?=innen))i(?=n(?:nen)?(?!\p{L}))/gu, 'I')
 }
 
 /** Two hashtags are the same when their keys are equal. */

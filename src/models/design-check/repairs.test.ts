@@ -72,6 +72,7 @@ const splits: [string, [string, string] | null][] = [
   ],
   ['Am 3. und 4. Mai ist zu. Komm am 5. Mai.', ['Am 3. und 4. Mai ist zu.', 'Komm am 5. Mai.']],
   ['Zum 10. Jubiläum ist Mo.–Fr. auf. Komm!', ['Zum 10. Jubiläum ist Mo.–Fr. auf.', 'Komm!']],
+  ['Wir sagen: »Das geht.« Und (meist) geht es.', ['Wir sagen: »Das geht.«', 'Und (meist) geht es.']],
   ['Ja. Ja. [[#ff0000|Ja.]] Nein.', ['Ja. Ja.', '[[#ff0000|Ja.]] Nein.']],
 ]
 for (const [body, parts] of splits) {

@@ -127,7 +127,7 @@ export function frameFix(item: TextItem, platform?: unknown): LintFix | null {
  * Splitting a body
  */
 
-const SENTENCE = new RegExp(String.raw`(?:[^.!?…]|${INNER_POINT})+[.!?…]*["“”»]?\s*`, 'gu')
+const SENTENCE = new RegExp(String.raw`(?:[^.!?…]|${INNER_POINT})+[.!?…]*["“”»«')]*\s*`, 'gu')
 
 export function splitSentences(text: unknown): string[] {
   return (plainText(text).match(SENTENCE) ?? []).map((sentence) => sentence.trim()).filter(Boolean)
