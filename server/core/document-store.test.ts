@@ -185,9 +185,11 @@ test('what can not belong in a record reads as the usual value, and the rest of 
 test('damaged settings make room for new ones at the next start, and are kept', () => {
   store.database.exec(`INSERT INTO docs VALUES ('settings', 'main', '{"brand":"Tee')`)
   store.database.exec(`INSERT INTO docs VALUES ('posting-rhythm', 'main:tiktok', '')`)
+  store.database.exec(`INSERT INTO docs VALUES ('api-channel-connection', 'main:pinterest', '{"id":')`)
   store.close()
   store = open()
   expect(store.get('settings', 'main')).toBeNull()
+  expect(store.get('api-channel-connection', 'main:pinterest')).toBeNull()
   const kept = store.database.prepare(`SELECT value FROM docs WHERE id LIKE 'main damaged %'`).all()
   expect(kept).toEqual([{ value: '{"brand":"Tee' }])
 })

@@ -174,6 +174,7 @@ const basicKinds = [
   'posting-rhythm',
   'scheduler-heartbeat',
   'metric-connection',
+  'api-channel-connection',
   'metric-refresh',
   'metric-studio',
   'performance-config',

@@ -21,13 +21,18 @@ const dayMs = 24 * hourMs
 const isPending = ({ status, providerVideoId }: Readonly<WorkRecord>) =>
   (status === 'uploaded' || status === 'processing') && Boolean(providerVideoId)
 
+/** We know which video it is, and not what became of it. */
+const isUnheard = ({ status, providerVideoId }: Readonly<WorkRecord>) =>
+  status === 'upload-ambiguous' && Boolean(providerVideoId)
+
 const ageOf = ({ uploadedAt, createdAt }: Readonly<WorkRecord>, now: string) =>
   Date.parse(now) - Date.parse(uploadedAt ?? createdAt)
 
-/** Its owner was told to make it public, on YouTube itself. */
-function mayBecomePublic(record: Readonly<WorkRecord>, now: string): boolean {
+/** Its owner was told to make it public, on YouTube itself, or to look there for what we heard nothing of for a day. */
+function mayStillSettle(record: Readonly<WorkRecord>, now: string): boolean {
   const { status, provider, youtubeChannelId } = record
-  return status === 'failed' && isHiddenShort(provider, youtubeChannelId) && ageOf(record, now) < 7 * dayMs
+  const isOpen = status === 'failed' ? isHiddenShort(provider, youtubeChannelId) : isUnheard(record)
+  return isOpen && ageOf(record, now) < 7 * dayMs
 }
 
 /** YouTube takes minutes. After a day, nobody will ever learn from it what became of the video. */
@@ -71,7 +76,7 @@ export function createReadBacks({ records, publisher, now }: ReadBacksOptions) {
   async function sweep(): Promise<void> {
     const isDue = (record: Readonly<WorkRecord>) =>
       isPending(record) ||
-      (mayBecomePublic(record, now()) && Date.parse(now()) - Date.parse(record.updatedAt) >= hourMs)
+      (mayStillSettle(record, now()) && Date.parse(now()) - Date.parse(record.updatedAt) >= hourMs)
     for (const record of records.all().filter(isDue)) {
       const { publicationId, providerVideoId } = record
       let isUndecided = false
@@ -86,6 +91,8 @@ export function createReadBacks({ records, publisher, now }: ReadBacksOptions) {
       const { provider = record.provider ?? null, error = null } = result
       const status =
         isUndecided && isOverdue(record, now()) ? 'upload-ambiguous' : (result.status ?? record.status)
+      // Written anew, it would pass for one that has just become unclear.
+      if (isUnheard(record) && status === record.status) continue
       // What was seen once stays, whatever the line does.
       const address = addressOf({ ...record, status, provider: provider ?? undefined })
       const seen: Partial<WorkRecord> = {
@@ -133,7 +140,7 @@ export function createReadBacks({ records, publisher, now }: ReadBacksOptions) {
     try {
       const pending = records.all().filter(({ status }) => status === 'uploaded' || status === 'processing')
       if (pending.length) schedule(reconcileDelay(pending, now()))
-      else if (records.all().some((record) => mayBecomePublic(record, now()))) schedule(hourMs)
+      else if (records.all().some((record) => mayStillSettle(record, now()))) schedule(hourMs)
     } catch {
       schedule(laterMs)
     }

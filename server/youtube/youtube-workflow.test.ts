@@ -870,8 +870,8 @@ test('a locked keychain, which may ask its owner each time, is looked at once a 
 
 test.each([
   ['whose channel was disconnected', (room: YoutubeRoom) => room.keychain.clear()],
-  ['that YouTube never finishes', () => {}],
-])('a Short %s ends as unclear after a day', async (_name, happens) => {
+  ['that YouTube takes days for', () => {}],
+])('a Short %s is unclear after a day, until YouTube tells what became of it', async (_name, happens) => {
   let days = 0
   const room = await openRoom({ now: () => new Date(Date.now() + days * 86_400_000).toISOString() })
   youtube.treatment.readsUntilProcessed = 99
@@ -886,6 +886,10 @@ test.each([
   await expect
     .poll(() => room.workflow.pump().then(() => statusOf(room, publication)))
     .toBe('upload-ambiguous')
+  for (const { status } of youtube.videos) status.uploadStatus = 'processed'
+  room.connect()
+  days = 3
+  await expect.poll(() => room.workflow.pump().then(() => statusOf(room, publication))).toBe('published')
 })
 
 test('a service that comes back without a network knows that the Short is there, and confirms it later', async () => {

@@ -132,7 +132,7 @@ export function ChannelResultRow({
         run: checkAccount,
       })
     }
-  } else if (ownPosts && isUnclear && offered.includes('look')) {
+  } else if (ownPosts && projection.kind === 'unknown' && offered.includes('look')) {
     steps.push({
       label: t('Auf {platform} prüfen', { platform }),
       look: 'primary',

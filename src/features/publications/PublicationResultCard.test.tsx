@@ -210,22 +210,28 @@ test('why a channel could not go on is said until another device has sent it', a
   expect(screen.getByRole('alert').elements()).toEqual([])
 })
 
-test('an unclear Short names its channel, and leads to where its owner sees their uploads', async () => {
-  const accounts = [{ channelId: 'UCtea', title: 'Guter Tee' }]
-  const answer = vi.spyOn(window, 'fetch').mockImplementation(async () => Response.json({ accounts }))
-  const youtube = { status: 'upload-ambiguous' }
-  const job = { id: 'p3', status: 'published', youtubeEnabled: true, youtubeChannelId: 'UCtea', youtube }
-  const channels = { tiktok: { status: 'published' } }
-  const open = vi.spyOn(window, 'open').mockReturnValue(null)
-  const card = () => <PublicationResultCard job={{ ...job, channels } as unknown as ListedPublication} />
-  const screen = await render(card())
-  await expect.element(screen.getByText('Guter Tee')).toBeVisible()
-  answer.mockRestore()
-  await screen.rerender(card())
-  expect(screen.getByText('Guter Tee').elements()).toHaveLength(1)
-  await screen.getByRole('button', { name: 'Auf YouTube prüfen' }).click()
-  expect(open.mock.lastCall?.[0]).toBe('https://studio.youtube.com/channel/UCtea/videos/short')
-})
+test.each([
+  ['unclear', { status: 'upload-ambiguous' }],
+  // The reason stands there, and nowhere else.
+  ['refused', { status: 'failed', providerVideoId: 'v1', error: 'YouTube hat den Upload rejected: claim.' }],
+])(
+  'a Short that is %s names its channel, and leads to where its owner sees their uploads',
+  async (_name, youtube) => {
+    const accounts = [{ channelId: 'UCtea', title: 'Guter Tee' }]
+    const answer = vi.spyOn(window, 'fetch').mockImplementation(async () => Response.json({ accounts }))
+    const job = { id: 'p3', status: 'published', youtubeEnabled: true, youtubeChannelId: 'UCtea', youtube }
+    const channels = { tiktok: { status: 'published' } }
+    const open = vi.spyOn(window, 'open').mockReturnValue(null)
+    const card = () => <PublicationResultCard job={{ ...job, channels } as unknown as ListedPublication} />
+    const screen = await render(card())
+    await expect.element(screen.getByText('Guter Tee')).toBeVisible()
+    answer.mockRestore()
+    await screen.rerender(card())
+    expect(screen.getByText('Guter Tee').elements()).toHaveLength(1)
+    await screen.getByRole('button', { name: 'Auf YouTube prüfen' }).click()
+    expect(open.mock.lastCall?.[0]).toBe('https://studio.youtube.com/channel/UCtea/videos/short')
+  },
+)
 
 test('posting again is offered where something comes of it, and for the channels that can have it', async () => {
   window.vazuvedDesktop = { publishPublication: async () => ({}) } as unknown as PageBridge
