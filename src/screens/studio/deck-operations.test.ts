@@ -82,4 +82,8 @@ test('a new text can be read on a slide without a picture, whatever the theme', 
   expect(color({ background: '#fbfaf6' })).toBe('#20214e')
   expect(color({ background: '#fbfaf6', ink: '#7a3b1d' })).toBe('#7a3b1d')
   expect(color({ layout: 'centered' }, '/media/kiln.jpg')).toBe('#20214e')
+  // The cards of a template that has photos, too.
+  const card = { background: '#eef3e6', ink: '#ffffff', imagePlacement: 'none' }
+  expect(color(card, '/media/kiln.jpg')).toBe('#20214e')
+  expect(color({ ...card, imagePlacement: 'full' }, '/media/kiln.jpg')).toBe('#ffffff')
 })

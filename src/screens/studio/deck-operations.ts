@@ -94,6 +94,14 @@ export function awaitsWords(slide: Slide | undefined, id: string): boolean {
 
 const VISIBLE = { visible: true, opacity: 1, rotation: 0 }
 
+/** Where no picture shows, a designed slide has a ground of its own, whatever the theme. */
+const isBare = ({ design, image }: Slide) =>
+  design !== null && (image === '' || design.imagePlacement === 'none')
+
+/** Templates have one ink for all slides: white for their photos, it couldn't be seen on a light card. */
+const inkOn = (slide: Slide) =>
+  slide.design?.ink && isBare(slide) ? readableColor(slide.design) : slide.design?.ink
+
 /** At a point, or where the slide has room. */
 export function newTextLayer(
   slide: Slide,
@@ -106,9 +114,6 @@ export function newTextLayer(
     ? { x: onSlide(at.x, size.width), y: onSlide(at.y, size.height) }
     : placeTextLayer(slide.layers, referenceTextGeometry({ ...slide, layers: [] }), size)
   const themeInk = theme === 'dark' || theme === 'blue' ? '#ffffff' : '#20214e'
-  // Where no picture shows, a designed slide has a ground of its own, whatever the theme.
-  const { design, image } = slide
-  const isBare = design !== null && (image === '' || design.imagePlacement === 'none')
   return {
     id: createLayerId(),
     type: 'text',
@@ -119,7 +124,7 @@ export function newTextLayer(
     font: 'classic',
     weight: 400,
     size: 36,
-    color: design?.ink ?? (isBare ? readableColor(design) : themeInk),
+    color: inkOn(slide) ?? (isBare(slide) ? readableColor(slide.design) : themeInk),
     align: 'left',
     shadow: false,
   }
@@ -168,7 +173,7 @@ export function addSticker(
   })
   const layer =
     item.kind === 'icon'
-      ? { id, type: 'icon', ...VISIBLE, ...frame, name: item.name, color: slide.design?.ink ?? '#6c48ff' }
+      ? { id, type: 'icon', ...VISIBLE, ...frame, name: item.name, color: inkOn(slide) ?? '#6c48ff' }
       : { id, type: 'image', ...VISIBLE, ...frame, src: item.url, behindText: true }
   const layers = insertBelowText(slide.layers, layer as unknown as SlideLayer)
   return { slide: storable(slide, { ...slide, layers }), id }
