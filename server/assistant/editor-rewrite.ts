@@ -149,7 +149,10 @@ export function limitWords(text: string, most: number): string {
   const gap = [...whole.matchAll(/\s+/g)][most - 1]
   if (!gap) return whole
   const cut = whole.slice(0, gap.index)
-  const ends = Array.from(whole.matchAll(SENTENCE_END), ({ index, 0: marks }) => index + marks.trimEnd().length)
+  const ends = Array.from(
+    whole.matchAll(SENTENCE_END),
+    ({ index, 0: marks }) => index + marks.trimEnd().length,
+  )
   const sentences = cut.slice(0, ends.findLast((end) => end <= cut.length) ?? 0)
   const isEnough = sentences.split(/\s+/).length >= Math.ceil(most / 2)
   return (sentences && isEnough ? sentences : cut).replace(/[,;:–-]+$/, '')
