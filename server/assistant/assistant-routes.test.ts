@@ -376,6 +376,7 @@ test.each([
   ['Eins zwei drei vier. Fünf sechs sieben', 6, 'Eins zwei drei vier.'],
   ['Eins. Zwei drei vier fünf, sechs', 5, 'Eins. Zwei drei vier fünf'],
   ['Wir schließen am 24. Dezember um zwei', 5, 'Wir schließen am 24. Dezember'],
+  ['2 Eier\n100 g Reis\n\n1 Prise feines Salz', 7, '2 Eier\n100 g Reis'],
 ])('"%s" in %i words is "%s"', (text, most, cut) => {
   expect(limitWords(text, most)).toBe(cut)
 })

@@ -140,19 +140,20 @@ function cut(text: string, role: 'title' | 'body', most: number, before = ''): s
   const words = length > most ? remadeSlideWords(length) : most
   const room = SLIDE_TEXT_LENGTH[role]
   const fitting = text.length > room ? text.slice(0, room + 1).split(/\s+/).length - 1 : words
-  const limit = Math.max(1, Math.min(words, fitting))
-  const whole = inOwnLines(text)
-  return (whole.split(/\s+/).length > limit ? limitWords(text, limit) : whole).slice(0, room)
+  return limitWords(text, Math.max(1, Math.min(words, fitting))).slice(0, room)
 }
 
-/** At most so many words, up to the end of a sentence where that leaves at least half of them. */
+/** At most so many words, up to the end of a sentence or line where that leaves at least half of them. */
 export function limitWords(text: string, most: number): string {
-  const words = text.trim().split(/\s+/)
-  const whole = words.join(' ')
-  if (words.length <= most) return whole
-  const cut = words.slice(0, most).join(' ')
-  const ends = [...whole.matchAll(SENTENCE_END)].map(({ index, 0: marks }) => index + marks.length)
+  const whole = inOwnLines(text)
+  const gap = [...whole.matchAll(/\s+/g)][most - 1]
+  if (!gap) return whole
+  const cut = whole.slice(0, gap.index)
+  const ends = Array.from(
+    whole.matchAll(SENTENCE_END),
+    ({ index, 0: marks }) => index + marks.trimEnd().length,
+  )
   const sentences = cut.slice(0, ends.findLast((end) => end <= cut.length) ?? 0)
-  const isEnough = sentences.split(' ').length >= Math.ceil(most / 2)
+  const isEnough = sentences.split(/\s+/).length >= Math.ceil(most / 2)
   return (sentences && isEnough ? sentences : cut).replace(/[,;:–-]+$/, '')
 }

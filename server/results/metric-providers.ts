@@ -257,14 +257,15 @@ export function createMetricProviders({
           row.insights = 'ok'
           received++
         } catch (error) {
-          const { status } = classifyProviderError(error)
-          if (status === 'error' || hasNoInsights(error)) {
+          const { status, code } = classifyProviderError(error)
+          const isOfAccount = status !== 'error' || code === 'personal-account'
+          if (!isOfAccount || hasNoInsights(error)) {
             row.insights = 'unavailable'
             continue
           }
           waiting.length = 0
-          if (status === 'reauth') failure ??= error
-          else stoppedBy = 'rate-limited'
+          if (status === 'rate-limited') stoppedBy = status
+          else failure ??= error
         }
       }
     }

@@ -16,6 +16,8 @@ test.each([
   ['Was 12000 Schritte mit dir machen', 'Was 12000 Schritte mit dir machen'],
   ['Bis zu 2000 € für deine Heizung', 'Bis zu 2.000 € für deine Heizung'],
   ['How I saved $2000 in 2026', 'How I saved $2,000'],
+  ['So sehen 2000 Kalorien aus', 'So sehen 2.000 Kalorien aus'],
+  ['What 2000 calories look like', 'What 2,000 calories look like'],
   ['Was sich ab 2026 ändert', 'Was sich ändert'],
   ['Steuererklärung 2026: Frist bis 31.07.2026?', 'Steuererklärung: Frist?'],
 ])('"%s" is titled "%s"', (text, title) => {
@@ -195,7 +197,7 @@ test('an AI hears which harmless words its texts are refused for', () => {
 })
 
 test('a short subject of a short brand still makes a title that TikTok takes', () => {
-  const yoga = { ...draft('Yoga', 'Yoga', '· · ·', 'Atme tief ein', 'Streck dich'), brand: 'Bo' }
+  const yoga = { ...draft('Yoga 2026', 'Yoga 2026', '· · ·', 'Atme tief ein', 'Streck dich'), brand: 'Bo' }
   expect(fallbackPublishCopy(yoga).title).toBe('Yoga – Bo – Atme tief ein')
 })
 

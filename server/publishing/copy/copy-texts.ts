@@ -30,9 +30,9 @@ const YEAR =
 export function cleanTitle(value: unknown): string {
   const title = cleanLine(value)
     .replace(HASHTAG, ' ')
-    // "2000 €" is no year, and neither is "$2000".
-    .replace(/(?<![\d.,])2(0\d\d)(?=(?:,\d\d)?\s?(?:€|euro(?!\p{L})))/giu, '2.$1')
-    .replace(/(?<=[$£€]\s?)2(?=0\d\d(?!\d))/g, '2,')
+    // "2000 €" is no year, and neither are "$2000" and "2000 steps".
+    .replace(/(?<![\d.,])2(0\d\d)(?=(?:,\d\d)?\s?(?:€|(?:euro|kalorien|kcal|schritte)(?!\p{L})))/giu, '2.$1')
+    .replace(/(?<=[$£€]\s?)2(?=0\d\d(?!\d))|(?<![\d.,])2(?=000 (?:calories|steps|dollars))/gi, '2,')
     .replace(YEAR, ' ')
     .replace(/\bviral\b/gi, ' ')
     .replace(/\s+/g, ' ')
@@ -93,7 +93,7 @@ export function fallbackPublishCopy(draft: Pick<Draft, 'title' | 'brand' | 'slid
 
   let title = cleanTitle(hook)
   // Without a title of some length, no automation could post it.
-  const extras = [name, brand, ...others.map((slide) => slide.title || slide.body)]
+  const extras = [name, brand, ...others.map((slide) => slide.title || slide.body)].map(cleanTitle)
   for (const extra of extras.filter((text) => SAYS_SOMETHING.test(text))) {
     if (title.length >= TITLE_MIN_LENGTH || title.toLowerCase().includes(extra.toLowerCase())) continue
     const longer = cleanTitle(title ? `${title} – ${extra}` : extra)

@@ -38,7 +38,7 @@ export type MetricsMood =
   | 'beside-the-point'
   /** Every other request fails, and would be answered if it were made again. */
   | 'stumbling'
-  /** Its owner has made the account private, which no professional one can be: Instagram tells nothing of it any more. */
+  /** Its owner has made the account private, which no professional one can be: Instagram lists its posts without numbers. */
   | 'made-private'
   | undefined
 
@@ -305,7 +305,7 @@ export function createMetricsPlatforms() {
       const error = { code: platform === 'instagram' ? 80002 : 4, message: 'Too many calls' }
       return Response.json({ error }, { status: 400 })
     }
-    if (mood === 'made-private') {
+    if (mood === 'made-private' && url.pathname.endsWith('/insights')) {
       const error = {
         code: 10,
         type: 'OAuthException',
