@@ -96,6 +96,17 @@ test.each([
   expect(await analyze('loma.de')).toMatchObject({ logos: [{ kind: 'icon', width: 512 }] })
 })
 
+test.each([
+  ['Wir backen jeden Morgen für dich: Brot und Kuchen, wie ihn die Oma gemacht hat.', 'de'],
+  ['We bake for you every morning: bread and cake, made the way your grandma did.', 'en'],
+])('a page that its template calls English is in the language of its text: %s', async (text, language) => {
+  site['https://brot.de/'] = {
+    body: `<html lang="en-US"><title>Brot</title><meta property="og:title" content="Home">
+      <meta name="description" content="${text}">`,
+  }
+  expect(await analyze('brot.de')).toMatchObject({ proposal: { name: 'Brot', language } })
+})
+
 test('a website keeps the umlauts of its name', async () => {
   site['https://xn--mllers-tee-9db.de/'] = { body: oldPage }
   expect(await analyze('müllers-tee.de')).toMatchObject({ website: 'https://müllers-tee.de/' })

@@ -5,7 +5,7 @@ import { AppError } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { type ContentLanguage, normalizeContentLanguage } from '../../src/models/language/content-language.ts'
-import { detectContentLanguage } from '../../src/models/language/detect-language.ts'
+import { contentLanguageCheck, detectContentLanguage } from '../../src/models/language/detect-language.ts'
 import { BENEFIT_NOTES } from '../../src/models/workspace/brand-benefit.ts'
 import {
   type FetchLimits,
@@ -98,7 +98,7 @@ export async function analyzeWebsite(
   const text = clipText([home.text, ...others.map((page) => clipText(page.text, 2500))].join(' '), 8000)
   if (text.length < fewestCharacters && !home.description) throw websiteError('no-text')
 
-  const language = readLanguage(home.lang, text)
+  const language = readLanguage(home.lang, `${home.description} ${text}`)
   const manifest = await fetchManifest(home, fetchPublic)
   const images = await fetchLogos(home, manifest, fetchPublic)
   const logos = []
@@ -124,7 +124,8 @@ export async function analyzeWebsite(
       name:
         profile?.productName ||
         tidyText(manifest.name || home.siteName, 100) ||
-        brandFromTitle(home.ogTitle || home.title),
+        brandFromTitle(home.ogTitle) ||
+        brandFromTitle(home.title),
       benefit: benefitText(profile?.description || tidyText(home.description, 300), profile, language),
       language,
       website,
@@ -162,10 +163,10 @@ const commonWords = {
 }
 
 function readLanguage(lang: string, text: string): ContentLanguage {
-  const known =
-    normalizeContentLanguage(lang) ??
-    normalizeContentLanguage(lang.slice(0, 2)) ??
-    detectContentLanguage(text)
+  const named = normalizeContentLanguage(lang) ?? normalizeContentLanguage(lang.slice(0, 2))
+  // Sites are made from English templates, and many leave what these say.
+  const isLeftOver = named === 'en' && !contentLanguageCheck(text, named).ok
+  const known = (isLeftOver ? null : named) ?? detectContentLanguage(text)
   if (known) return known
   const words = ` ${text.slice(0, 4000).toLowerCase()} `
   const count = (pattern: RegExp) => words.match(pattern)?.length ?? 0
