@@ -7,6 +7,7 @@ import {
   type AutomationFields,
   type AutomationRun,
   type AutopilotAccounts,
+  brandTheme,
 } from '../models/planning/automation.ts'
 import type {
   ApprovalItem,
@@ -142,7 +143,7 @@ export function automationDefaults({
   return {
     name: brand ? `${brand} · ${topics}` : topics,
     channels: connected.length > 0 ? connected : ['tiktok'],
-    topics: { mode: 'list', list: [], theme: (workspace.benefit || brand).slice(0, 300) },
+    topics: { mode: 'list', list: [], theme: brandTheme(workspace.benefit, brand) },
     look: { templateIds: templateId ? [templateId] : [], formatIds: [] },
     images: 'starter',
     creatorOptions: normalizeCreatorOptions({ style: 'ugc' }),

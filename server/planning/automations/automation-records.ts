@@ -6,6 +6,7 @@ import {
   type Automation,
   type AutomationRun,
   type AutomationSchedule,
+  brandTheme,
   MAX_PER_DAY,
 } from '../../../src/models/planning/automation.ts'
 import type { PostingRhythm } from '../../../src/models/planning/posting-rhythm.ts'
@@ -357,7 +358,7 @@ export function createAutomationRecords({
     followBrand(before: Workspace, saved: Workspace): void {
       const [earlier, later] = [before, saved].map(({ brand, benefit }) => ({
         name: oneLine(brand),
-        theme: themeText(benefit || brand),
+        theme: themeText(brandTheme(benefit, brand)),
       }))
       const follow = (text: string, from: string, to: string) => (from && to && text === from ? to : text)
       for (const automation of this.ofBrand(saved.id)) {

@@ -6,7 +6,7 @@ import { AppError } from '../../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../../src/models/core/json.ts'
 import { DRAWING_CUT_OFF } from '../../../src/models/creation/creation-job.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
-import type { Automation, AutomationRun } from '../../../src/models/planning/automation.ts'
+import { type Automation, type AutomationRun, brandTheme } from '../../../src/models/planning/automation.ts'
 import type { ListedAutomation } from '../../../src/models/planning/automation-views.ts'
 import { autopilotPauseText } from '../../../src/models/planning/autopilot-state.ts'
 import type { PostingRhythm } from '../../../src/models/planning/posting-rhythm.ts'
@@ -1701,6 +1701,14 @@ test.each(['while its subject is chosen', 'since'])(
     expect((await ask('GET', '/autopilot?runner=a')).body.items).toHaveLength(1)
   },
 )
+
+test('an automation follows what its brand offers, also from a long description in paragraphs', async () => {
+  const benefit = 'Möbel für kleine Küchen, von Hand gebaut.\n\n'.repeat(9)
+  const luna = { id: 'main', name: 'Luna', brand: 'Luna', benefit } as Workspace
+  await ask('POST', '', { ...base, topics: { mode: 'ai', list: [], theme: brandTheme(benefit) } })
+  server.followBrand(luna, { ...luna, benefit: 'Keramik' })
+  expect((await ask('GET', '')).body.automations).toMatchObject([{ topics: { theme: 'Keramik' } }])
+})
 
 test('a draft whose subject its owner strikes off while it is made waits for them, though the automation posts by itself', async () => {
   const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }

@@ -17,6 +17,9 @@ export const MAX_TOPIC_LENGTH = 160
 export const MIN_AUTOMATION_SLIDES = 3
 export const MAX_AUTOMATION_SLIDES = 10
 
+/** What a new automation is about: what its brand offers, else its name. */
+export const brandTheme = (benefit = '', brand = ''): string => (benefit || brand).slice(0, 300)
+
 export const TOPIC_MODES = Object.freeze(['list', 'research', 'ai'] as const)
 export const IMAGE_SOURCES = Object.freeze(['starter', 'own', 'collection', 'ai'] as const)
 export const CATCH_UP = Object.freeze(['skip', 'latest'] as const)
