@@ -11,7 +11,7 @@ const texts: Readonly<Record<string, string>> = {
   'Dieser Beitrag liegt im Papierkorb. Stelle ihn zuerst wieder her.': 'This post is in the trash. Restore it first.',
   'Das Reel entsteht aus den Slides dieses Beitrags, nicht aus einem Film aus dem Video-Studio.': 'The reel is made from the slides of this post, not from a film of the video studio.',
   'Vom Handy aus entsteht das Video neu aus deinen Slides. Deine Fassung aus dem Video-Studio geht nur vom Computer hinaus.': 'From the phone, the video is made anew from your slides. Your version from the video studio is only sent from the computer.',
-  'Deine eigenen Texte wurden ersetzt.': 'Your own text was replaced.',
+  'Der bisherige Text wurde ersetzt.': 'The earlier text was replaced.',
   'Dein geplanter Beitrag zeigt noch die frühere Version. So geht er nicht raus.': 'Your planned post still shows the earlier version. It won’t go out like this.',
   'Dieser Beitrag zeigt noch die frühere Version.': 'This post still shows the earlier version.',
   'Stoppen geht in Radarez auf deinem Mac.': 'You can stop it in Radarez on your Mac.',

@@ -124,12 +124,36 @@ test('texts that come late join, replace and lose nothing that somebody types', 
   await field('Description').fill('From my phone')
   await expect.poll(stored).toBe('From my phone')
 
-  // New ones take the place of what a person wrote, who gets it back.
-  await page.getByRole('button', { name: 'Rewrite', exact: true }).click()
+  // New ones take the place of what a person wrote, and newer ones theirs: all of them come back.
+  const rewrite = async () => {
+    const isAnswered = page.waitForResponse((reply) => reply.request().postDataJSON()?.force === true)
+    await page.getByRole('button', { name: 'Rewrite', exact: true }).click()
+    await isAnswered
+    await button('AI is writing').waitFor({ state: 'detached' })
+  }
+  const undo = () => page.getByText('Undo', { exact: true }).click()
+  await rewrite()
   await expect.poll(() => field('Description').inputValue()).toContain('butter')
-  await page.getByText('Undo', { exact: true }).click()
+  const written = await field('Description').inputValue()
+  await page.route('**/publish-copy', async (route) => {
+    if (route.request().postDataJSON()?.force !== true) return route.fallback()
+    const response = await route.fetch()
+    const { publishCopy, ...view } = await response.json()
+    await route.fulfill({ response, json: { ...view, publishCopy: { ...publishCopy, tiktok: 'Newer' } } })
+  })
+  await rewrite()
+  await undo()
+  await expect.poll(stored).toBe(written)
+  await undo()
   await expect.poll(stored).toBe('From my phone')
   expect(await field('Description').inputValue()).toBe('From my phone')
+
+  // So does Instagram's own, which one press replaces.
+  const caption = await field('Instagram caption').inputValue()
+  await button('Same as above').click()
+  await field('Instagram caption').waitFor({ state: 'detached' })
+  await undo()
+  await expect.poll(() => field('Instagram caption').inputValue()).toBe(caption)
 
   // The line is down when the dialog closes.
   await page.route('**/publish-copy*', (route) => route.abort(), { times: 2 })

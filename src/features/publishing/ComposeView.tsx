@@ -277,6 +277,7 @@ export function ComposeView({
           }}
           busy={busy}
           onEdit={copy.edit}
+          onReplace={copy.replace}
           onHashtagsLeft={copy.normalizeHashtags}
           onWrite={write}
           fields={fields}

@@ -29,6 +29,7 @@ const SAVE_AGAIN_MS = 10_000
 const ASK_AGAIN_MS = 2500
 /** The press that leaves a field still counts for what stood there. */
 const LEFT_MS = 400
+const REPLACED_TOAST = 'replaced-post-text'
 
 /** Where somebody stands right now. */
 function fieldsUnderHand(): readonly CopyField[] {
@@ -103,6 +104,8 @@ export interface PublishCopy {
   /** Why the service can't keep at the moment what was typed. */
   problem: string
   edit: (field: CopyField, text: string) => void
+  /** As `edit`, for a press that puts it in the place of another text. */
+  replace: (field: CopyField, text: string) => void
   normalizeHashtags: () => void
   /** Sends what was typed and not yet saved. */
   flush: () => Promise<void>
@@ -151,6 +154,8 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     workspaceId: activeWorkspaceId(),
     timer: undefined as ReturnType<typeof setTimeout> | undefined,
     preparedFor: null as string | null,
+    /** What each press has put others in the place of. */
+    replaced: [] as (readonly [CopyField, string])[][],
     mounted: true,
   }).current
 
@@ -335,6 +340,35 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     }
   }, [own])
 
+  /** Those of several presses come back one after the other: their texts may be typed, or paid for. */
+  function offerBack(fields: readonly CopyField[], before: CopyValues): void {
+    const replaced = fields.filter((field) => before[field].trim() && own.values[field] !== before[field])
+    if (replaced.length === 0) return
+    own.replaced.push(replaced.map((field) => [field, before[field]]))
+    showReplaced()
+  }
+  function showReplaced(): void {
+    const last = own.replaced.at(-1)
+    if (!last) return
+    showToast({
+      id: REPLACED_TOAST,
+      message: 'Der bisherige Text wurde ersetzt.',
+      // By keyboard, it takes a while to get there.
+      duration: 20_000,
+      action: {
+        label: 'Rückgängig',
+        onClick() {
+          own.replaced.pop()
+          for (const [field, text] of last) copy.edit(field, text)
+          showReplaced()
+        },
+      },
+      onDismiss: (reason) => {
+        if (reason !== 'action') own.replaced = []
+      },
+    })
+  }
+
   const copy: PublishCopy = {
     values,
     typed: own.edited,
@@ -360,6 +394,11 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
       clearTimeout(own.timer)
       own.timer = setTimeout(() => void flush(), SAVE_AFTER_MS)
     },
+    replace(field, text) {
+      const before = own.values
+      copy.edit(field, text)
+      offerBack([field], before)
+    },
     normalizeHashtags() {
       const hashtags = parseHashtags(own.values.hashtags).join(' ')
       if (hashtags !== own.values.hashtags) show({ ...own.values, hashtags })
@@ -368,12 +407,11 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     async write(saveFirst, isCurrent) {
       setWriting(true)
       const before = own.values
-      const theirs = COPY_FIELDS.filter((field) => before[field].trim() && copy.isByHand(field))
       try {
         await flush()
         const { id } = await saveFirst()
         const view = await writeCopy(id)
-        const asked = theirs.filter((field) => own.values[field] === before[field])
+        const asked = COPY_FIELDS.filter((field) => own.values[field] === before[field])
         // Whoever has closed the dialog and opened it again may have written on.
         for (const field of COPY_FIELDS) {
           if (own.values[field] === before[field]) own.edited.delete(field)
@@ -385,19 +423,7 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
         void flush()
         own.preparedFor = id
         take(view, isCurrent())
-        const replaced = asked.filter((field) => own.values[field] !== before[field])
-        if (replaced.length === 0) return
-        showToast({
-          message: 'Deine eigenen Texte wurden ersetzt.',
-          // By keyboard, it takes a while to get there.
-          duration: 20_000,
-          action: {
-            label: 'Rückgängig',
-            onClick() {
-              for (const field of replaced) copy.edit(field, before[field])
-            },
-          },
-        })
+        offerBack(asked, before)
       } finally {
         setWriting(false)
       }

@@ -136,6 +136,8 @@ const takers = new Map<string | null, (project: VideoProject) => void>()
 
 /** Of studios that were left before their film was saved. */
 const left = new Map<string, ProjectSession>()
+/** What could be undone when a studio was left. */
+const histories = new Map<string, ProjectHistory>()
 
 /**
  * For a studio that opens. Whoever comes back before their film was saved goes on with it: the save of another session
@@ -394,7 +396,11 @@ function createProjectSession(parts: ProjectSessionParts) {
     isAwaited = false
     if (!found) scheduleSave()
     else if (isTouched) meet(found)
-    else adopt(found)
+    else {
+      adopt(found)
+      const before = histories.get(loadedFor)
+      if (before && isSameFilm(before.present, stored)) history = { ...before, present: stored }
+    }
     if (history.present === stored) saveStatus = 'saved'
     tell()
   }
@@ -463,7 +469,10 @@ function createProjectSession(parts: ProjectSessionParts) {
         endChanges()
         void flush()
         isOpen = false
-        if (draftId && isLoaded) left.set(draftId, session)
+        if (draftId && isLoaded) {
+          left.set(draftId, session)
+          histories.set(draftId, history)
+        }
         tell()
         if (takers.get(draftId) === take) takers.delete(draftId)
       }

@@ -18,6 +18,8 @@ export interface CaptionEditorProps {
   status: { writing: boolean; loading: boolean; note: string; problem: string }
   busy: boolean
   onEdit: (field: CopyField, text: string) => void
+  /** By a press: what stood there can be brought back. */
+  onReplace: (field: CopyField, text: string) => void
   onHashtagsLeft: () => void
   onWrite: () => void
   fields: {
@@ -38,6 +40,7 @@ export function CaptionEditor({
   status,
   busy,
   onEdit,
+  onReplace,
   onHashtagsLeft,
   onWrite,
   fields,
@@ -123,7 +126,7 @@ export function CaptionEditor({
                 className="publish-link"
                 disabled={busy}
                 onClick={() => {
-                  if (showsOverride) onEdit('instagram', tiktok)
+                  if (showsOverride) onReplace('instagram', tiktok)
                   setOverrideOpen(!showsOverride)
                 }}
               >
