@@ -359,13 +359,16 @@ export function createAutomationRecords({
       const [earlier, later] = [before, saved].map(({ brand, benefit }) => ({
         name: oneLine(brand),
         theme: themeText(brandTheme(benefit, brand)),
+        // What followed a long description in earlier versions holds a little more of it.
+        longer: themeText(benefit || brand),
       }))
       const follow = (text: string, from: string, to: string) => (from && to && text === from ? to : text)
       for (const automation of this.ofBrand(saved.id)) {
         const { cta, topics } = automation
         const [more = ''] = /^(?:Mehr|More) in /.exec(cta.text) ?? []
         const text = more + follow(cta.text.slice(more.length), earlier.name, later.name)
-        const theme = follow(follow(topics.theme, earlier.theme, later.theme), earlier.name, later.name)
+        const offer = follow(follow(topics.theme, earlier.theme, later.theme), earlier.longer, later.longer)
+        const theme = follow(offer, earlier.name, later.name)
         if (text === cta.text && theme === topics.theme) continue
         // A draft whose subject is being chosen begins anew, with the new ones.
         save({ ...automation, cta: { ...cta, text }, topics: { ...topics, theme }, updatedAt: runs.time() })

@@ -1702,10 +1702,13 @@ test.each(['while its subject is chosen', 'since'])(
   },
 )
 
-test('an automation follows what its brand offers, also from a long description in paragraphs', async () => {
-  const benefit = 'Möbel für kleine Küchen, von Hand gebaut.\n\n'.repeat(9)
-  const luna = { id: 'main', name: 'Luna', brand: 'Luna', benefit } as Workspace
-  await ask('POST', '', { ...base, topics: { mode: 'ai', list: [], theme: brandTheme(benefit) } })
+const paragraphs = 'Möbel für kleine Küchen, von Hand gebaut.\n\n'.repeat(9)
+test.each([
+  ['a new automation', brandTheme(paragraphs)],
+  ['one that has followed it before, in an earlier version,', paragraphs],
+])('%s follows what its brand offers, also from a long description', async (_name, theme) => {
+  const luna = { id: 'main', name: 'Luna', brand: 'Luna', benefit: paragraphs } as Workspace
+  await ask('POST', '', { ...base, topics: { mode: 'ai', list: [], theme } })
   server.followBrand(luna, { ...luna, benefit: 'Keramik' })
   expect((await ask('GET', '')).body.automations).toMatchObject([{ topics: { theme: 'Keramik' } }])
 })
