@@ -22,6 +22,9 @@ export const SENTENCE_END = new RegExp(
   'gu',
 )
 
+/** With a point, unless there is one: "More from Rosie’s Bakery, Inc." */
+export const endSentence = (text: string): string => (text.endsWith('.') ? text : `${text}.`)
+
 export function firstSentence(text: string): string {
   const written = text.trim()
   const end = written.matchAll(SENTENCE_END).next().value
