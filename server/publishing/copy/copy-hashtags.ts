@@ -18,6 +18,7 @@ const STOP_WORDS = new Set(
   the and or but not no is are was were a an of to in on at for with from by as be this that these those your you my
   our we they it its how why what when who which than then into about just more most very can will dont do does did
   have has had been being here there all every much many now always should must
+  could would might because before after until while where never ever still some also only even them without
   avec dans pour sans sous vers chez mais donc nous vous elle elles leur leurs notre votre cette cela tous tout toute
   toutes plus très bien aussi comme quand sont être avoir fait faire avez avons peut même encore toujours jamais
   para como pero porque cuando donde dónde está están este esta estos estas esto todo todos toda todas nuestro nuestra
@@ -53,7 +54,8 @@ export function mixHashtags(lists: readonly unknown[], limit = SUGGESTED_HASHTAG
   return order.filter((tag) => picked.has(tag)).slice(0, limit)
 }
 
-const KEYWORD = /\p{L}\p{M}*(?:[\p{L}\p{N}]\p{M}*){3,}/gu
+/** Of "doesn’t" no word would be left. */
+const KEYWORD = /\p{L}\p{M}*(?:[\p{L}\p{N}]\p{M}*){3,}(?![\p{L}\p{M}\p{N}]|(?<=n)['’]t(?!\p{L}))/giu
 
 /** Hashtags from what the post is about, its brand last. */
 export function keywordHashtags(

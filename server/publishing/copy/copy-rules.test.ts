@@ -18,6 +18,7 @@ test.each([
   ['How I saved $2000 in 2026', 'How I saved $2,000'],
   ['So sehen 2000 Kalorien aus', 'So sehen 2.000 Kalorien aus'],
   ['What 2000 calories look like', 'What 2,000 calories look like'],
+  ['Save ₹2000 on your taxes', 'Save ₹2,000 on your taxes'],
   ['Was sich ab 2026 ändert', 'Was sich ändert'],
   ['Steuererklärung 2026: Frist bis 31.07.2026?', 'Steuererklärung: Frist?'],
 ])('"%s" is titled "%s"', (text, title) => {
@@ -54,6 +55,10 @@ test('hashtags are mixed from all lists, with two broad ones at most', () => {
   expect(keywordHashtags(['Où manger avec nous', 'Pour les enfants aussi'])).toEqual(['#manger', '#enfants'])
   expect(keywordHashtags(['Beim Bäcker gibt es unsere Torten'])).toEqual(['#Bäcker', '#Torten'])
   expect(keywordHashtags(['Yoga für Anfänger*innen'])).toEqual(['#AnfängerInnen', '#Yoga'])
+  expect(keywordHashtags(['Why your bread doesn’t rise', "AND WHY IT COULDN'T BEFORE"])).toEqual([
+    '#bread',
+    '#rise',
+  ])
   // As PDFs write it.
   expect(keywordHashtags(['Frühstück'.normalize('NFD')])).toEqual(['#Frühstück'])
   // Nobody looks for decorated letters.

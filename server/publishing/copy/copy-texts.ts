@@ -32,7 +32,7 @@ export function cleanTitle(value: unknown): string {
     .replace(HASHTAG, ' ')
     // "2000 €" is no year, and neither are "$2000" and "2000 steps".
     .replace(/(?<![\d.,])2(0\d\d)(?=(?:,\d\d)?\s?(?:€|(?:euro|kalorien|kcal|schritte)(?!\p{L})))/giu, '2.$1')
-    .replace(/(?<=[$£€]\s?)2(?=0\d\d(?!\d))|(?<![\d.,])2(?=000 (?:calories|steps|dollars))/gi, '2,')
+    .replace(/(?<=\p{Sc}\s?)2(?=0\d\d(?!\d))|(?<![\d.,])2(?=000 (?:calories|steps|dollars))/giu, '2,')
     .replace(YEAR, ' ')
     .replace(/\bviral\b/gi, ' ')
     .replace(/\s+/g, ' ')

@@ -6,6 +6,7 @@ import { endWaiting } from '../../features/brief/waiting-ideas.ts'
 import { showToast } from '../../kit/toast-stack.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
 import { isRecord, type JsonRecord, listOf, recordOf } from '../../models/core/json.ts'
+import { endSentence } from '../../models/core/sentence-ends.ts'
 import { textForm } from '../../models/core/text.ts'
 import { isUnreachable } from '../../models/core/unreachable.ts'
 import { TEMPLATE_SLIDE_LIMIT, wishedSlideCount } from '../../models/creator/create-form.ts'
@@ -306,7 +307,8 @@ function firstTexts(
 ): Partial<OpenDraft> {
   const { brand, benefit = '' } = draftBrand(state)
   const language = answer.language ?? asked
-  const more = MORE_WITH[language] && !isPlaceholderBrandName(brand) && `${MORE_WITH[language]} ${brand}.`
+  const more =
+    MORE_WITH[language] && !isPlaceholderBrandName(brand) && endSentence(`${MORE_WITH[language]} ${brand}`)
   const promise = promiseOf(draft, answer)
   return {
     topic: draft.topic,

@@ -3,8 +3,10 @@ const NO_ORDINAL = String.raw`(?<!(?:(?<!\p{L})(?:um|at|until|nur|only)|[Ss]tr(?
 
 /** The point in a price, a time, an address, a German date or an abbreviation such as "ca." or "z. B." ends none. */
 export const INNER_POINT = [
-  String.raw`(?<=(?<!\p{L})(?:[Cc]a|approx|max|[Gg]gf|[Ee]vtl|[Ii]nkl|exkl|zzgl|bzw|bzgl|[Ll]t|[Vv]gl|Fa|Hr|Ing|Nr|Tel|Pck|Mio|Mrd|Prof|Dr|med|St|Mrs?|Ms|vs|\p{L}\.\s?(?!m)\p{L}))\.`,
+  String.raw`(?<=(?<!\p{L})(?:[Cc]a|[Aa]pprox|max|[Gg]gf|[Ee]vtl|[Ii]nkl|exkl|zzgl|bzw|bzgl|[Ll]t|[Vv]gl|Fa|Hr|Ing|Nr|Tel|Pck|Mio|Mrd|Prof|Dr|med|St|Mt|Pty|Mrs?|Ms|vs|\p{L}\.\s?(?!m)\p{L}))\.`,
   String.raw`(?<=(?<!\p{L})(?:Mo|Di|Mi|Do|Fr|Sa|So|Std|Max|[Mm]ind?|No|Co|Art|MwSt|Pers|[Mm]tl|[Tt]ägl|[Vv]orm|[Nn]achm|usw|etc|[ap]\.\s?m|\p{L}*[Ss]tr))\.(?=\s(?:\d|\p{Ll}))`,
+  // "Closed Dec. 24", "8 oz. flour" and "The fine is Rs. 5,000" go on.
+  String.raw`(?<=(?<!\p{L})(?:Jan|Feb|Mar|Apr|Aug|Sept?|O[ck]t|Nov|De[cz]|Mon|Tues?|Wed|Thurs?|Fri|Sat|Sun|Inc|Ltd|Corp|Bros|[JS]r|Ave|Blvd|Rd|Rs|[Ee]st|oz|lbs?|tbsp|tsp|hrs?))\.(?=\s(?:\d|\p{Ll}))`,
   // "gem. § 35a Abs. 3 EStG", but neither "a hidden gem." nor "Abs. Legs. Arms."
   String.raw`(?<=(?<!\p{L})[Gg]em)\.(?=\s(?:§|Art\.))|(?<=(?:§|Art\.)\s?\d+\s?\p{Ll}?\sAbs)\.`,
   String.raw`(?<=(?<!\p{L})\p{L})\.(?=\s\p{L}\.)`,
@@ -21,6 +23,9 @@ export const SENTENCE_END = new RegExp(
   String.raw`(?:(?!${INNER_POINT}|${AFTER_NUMBER})[.!?…])+["“”»«')]*(?=\s|$)|\n+`,
   'gu',
 )
+
+/** With a point, unless there is one: "More from Rosie’s Bakery, Inc." */
+export const endSentence = (text: string): string => (text.endsWith('.') ? text : `${text}.`)
 
 export function firstSentence(text: string): string {
   const written = text.trim()

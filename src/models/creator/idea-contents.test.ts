@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { fillBrand } from '../starter/starter-texts.ts'
 import { contentsForIdea } from './idea-contents.ts'
 import { languageOfIdea } from './idea-language.ts'
 import { outlineOf } from './offline-outline.ts'
@@ -67,4 +68,15 @@ test.each([
   const other = languageOfIdea(topic, 'en') === 'de' ? 'en' : 'de'
   const { slides } = outlineOf({ topic, language: other, slideCount: 5 })
   expect(slides.slice(0, 2).map((slide) => slide.title)).toEqual([title, line])
+})
+
+test('a point that belongs to a name or a time is written once', () => {
+  const { slides } = outlineOf({ topic: '5 tax tips in the U.S.', brand: 'Oak, Inc.', slideCount: 5 })
+  expect([slides[0]?.title, slides.at(-1)?.body]).toEqual([
+    '3 tax tips in the U.S.',
+    'More like this from Oak, Inc.',
+  ])
+  expect(fillBrand('I log mine in {brand}. Every day.', 'Oak, Inc.')).toBe(
+    'I log mine in Oak, Inc. Every day.',
+  )
 })

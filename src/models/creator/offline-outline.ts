@@ -1,5 +1,6 @@
 import { AppError } from '../core/app-error.ts'
 import { clipText } from '../core/clip-text.ts'
+import { endSentence } from '../core/sentence-ends.ts'
 import { textForm } from '../core/text.ts'
 import {
   countWords,
@@ -43,7 +44,8 @@ const countedThings =
 
 /** The idea as a title that can be read at a glance and promises no more than there is. */
 function coverTitle(idea: string, points: number, language: Language): string {
-  const line = idea.replace(/\s+/g, ' ').replace(/(?<!\.)\.$/, '')
+  // "Open until 3 p.m." keeps its point.
+  const line = idea.replace(/\s+/g, ' ').replace(/(?<!\.|\.\p{L})\.$/u, '')
   const kept = points > 1 ? line.replace(countedThings, String(points)) : line
   const title = shortenToWords(kept, READABLE_HOOK_WORDS, { language })
   // "iPhone" stays as it is.
@@ -100,7 +102,7 @@ function lastSlide(language: Language, format: unknown, brand: string, benefit: 
         title: brand,
         body: shortenToWords(benefit || find, GENERATED_TEXT_BUDGET.prompt.bodyWords, { language }),
       }
-    : { title, body: `${more} ${brand}.` }
+    : { title, body: endSentence(`${more} ${brand}`) }
 }
 
 /** As many points as can be read beside the title and the header of a note. */

@@ -45,6 +45,15 @@ describe('shortening keeps', () => {
     ['an example', 'Z. B. Äpfel und Birnen schmecken dir immer', 4, 'de', 'Z. B. Äpfel…'],
     ['a saint', "St. Patrick's Day is No. 1 for every pub", 6, 'en', "St. Patrick's Day is No. 1…"],
     ['a company', 'AT&T, Google & Co. all use it, and so do you', 6, 'en', 'AT&T, Google & Co. all use it'],
+    [
+      'a short month',
+      'We’re closed Dec. 24 and 25, but open on the 27th',
+      6,
+      'en',
+      'We’re closed Dec. 24 and 25',
+    ],
+    ['rupees', 'The fine is Rs. 5,000 if you file late', 5, 'en', 'The fine is Rs. 5,000…'],
+    ['an ounce', 'Mix 8 oz. flour with water. Then let it rest', 7, 'en', 'Mix 8 oz. flour with water.'],
     ['opening hours', 'Mo. bis Fr. 8 Uhr, Sa. und So. ab 9 Uhr', 6, 'de', 'Mo. bis Fr. 8 Uhr'],
     [
       'what ends with a time',

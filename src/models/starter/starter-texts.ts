@@ -16,6 +16,8 @@ export function starterBrandName(brand: string | null | undefined, language: unk
 }
 
 export function fillBrand(text: string, brandName: string): string {
+  // "Rosie’s, Inc." ends a sentence with its own point.
+  const place = brandName.endsWith('.') ? /\{brand\}\.?/g : '{brand}'
   // A function: as a plain replacement, a brand called "$&" would be read as a pattern.
-  return text.replaceAll('{brand}', () => brandName)
+  return text.replaceAll(place, () => brandName)
 }
