@@ -164,6 +164,16 @@ test('what its person asked for is no part of the post', () => {
   expect(JSON.stringify(texts), 'also its title and hashtags').not.toMatch(/mach|kräuter|bitte/i)
 })
 
+test('a time before the text of its slide keeps its point', () => {
+  const slides = [
+    { title: 'Bread' },
+    { title: 'Feed it at 8 p.m.', body: 'Then rest.' },
+    { title: 'Done.', body: 'Eat.' },
+  ]
+  const { tiktok } = fallbackPublishCopy({ ...draft('Bread'), slides } as unknown as Draft)
+  expect(tiktok).toBe('Bread. Feed it at 8 p.m.: Then rest. Done: Eat.')
+})
+
 test('a ranking keeps its places, and slides that only count say nothing', () => {
   const { tiktok } = fallbackPublishCopy(
     draft('Die #1 der Zeichen', 'Die #1 der Zeichen', '#2: Gemini #stars', '#10', '1.', '#1 Leo'),

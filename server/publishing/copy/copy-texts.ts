@@ -56,9 +56,11 @@ function sentence(value: unknown): string {
   return !text || ENDED.test(text) ? text : `${text}.`
 }
 
-/** "Less is more: Three will do", but a question stays one. */
+/** "Less is more: Three will do", but a question stays one, and "8 p.m." keeps its point. */
 const joined = (title: string, body: string) =>
-  /[?!？！]$/.test(title) ? `${title} ${body}` : `${title.replace(/[.,;…:。]+$/, '')}: ${body}`
+  /[?!？！]$/.test(title)
+    ? `${title} ${body}`
+    : `${title.replace(/(?<!\.\p{L}|(?<!\p{L})(?:Inc|Ltd|Co))[.,;…:。]+$/u, '')}: ${body}`
 
 /** Adds as many points as fit behind the lead. */
 function gather(lead: string, points: readonly string[], limit: number, joiner: string): string {

@@ -80,3 +80,7 @@ test('a point that belongs to a name or a time is written once', () => {
     'I log mine in Oak, Inc. Every day.',
   )
 })
+
+test.each(['Bakeries in Des Moines', 'ALS awareness', 'Die-cut stickers'])('"%s" is English', (idea) => {
+  expect(languageOfIdea(idea, 'en')).toBe('en')
+})

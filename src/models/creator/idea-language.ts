@@ -16,9 +16,16 @@ const frequent: Readonly<Record<Language, ReadonlySet<string>>> = {
   ),
 }
 
+/** English that looks like German articles: "Bakeries in Des Moines", "ALS awareness", "Die-cut stickers". */
+const LOOKS_GERMAN = /(?<!\p{L})(?:Des(?= (?:Moines|Plaines))|ALS(?!\p{L})|[Dd]ie(?=-cut))/gu
+
 /** The language that an idea is written in; few words may leave it open. */
 export function languageOfIdea(idea: string, otherwise: Language): Language {
-  const words = idea.toLowerCase().match(/[\p{L}’']+/gu) ?? []
+  const words =
+    idea
+      .replace(LOOKS_GERMAN, '')
+      .toLowerCase()
+      .match(/[\p{L}’']+/gu) ?? []
   const count = (language: Language) => words.filter((word) => frequent[language].has(word)).length
   const german = count('de') + (/[äöüß]/i.test(idea) ? 1 : 0)
   const english = count('en')
