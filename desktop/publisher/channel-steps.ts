@@ -60,6 +60,7 @@ const FACEBOOK_SHOWS_MS = 3000
 const LIST_MOVES_MS = 300
 const NEXT_AGAIN_MS = 3000
 const CREATE_AGAIN_MS = 3000
+const NEXT_COVER_MS = 500
 /** So soon after its last button, Instagram says that it works on the post. */
 const UPLOAD_SHOWS_MS = 3000
 
@@ -216,7 +217,7 @@ export async function runChannelSteps(
   }
   if (!reel) {
     await prepare('Musik wird ausgewählt')
-    if (isTikTok) await driver.page('close-question')
+    if (isTikTok) await uncoverComposer(driver)
     try {
       music ??= await chooseMusic(driver, manifest as PhotoManifest, {
         handoff: isTikTok ? musicHandoff(run) : null,
@@ -577,6 +578,18 @@ export async function advanceInstagramComposer(
     )
   }
   throw new Error('Der Instagram-Composer hat den Beschreibungsschritt nicht erreicht.')
+}
+
+/**
+ * TikTok asks new accounts about content checks, and shows them what is new. Each comes once the one before is closed, and
+ * keeps the mouse from its composer.
+ */
+async function uncoverComposer(driver: PageDriver): Promise<void> {
+  for (let closed = 0; closed < 3; closed++) {
+    const isClosed = (await driver.page('close-question')) || (await driver.click(LABELS.seen)).clicked
+    if (!isClosed) return
+    await pause(NEXT_COVER_MS)
+  }
 }
 
 /** The post goes to one platform only. What its user set for Threads stays. */

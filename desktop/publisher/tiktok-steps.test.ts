@@ -80,7 +80,7 @@ for (const [name, rewritesTags, sent, links] of [
 
 const outcomes: [name: string, treatment: Partial<FakeTikTok['treatment']>, proof: object][] = [
   [
-    'a picker that wants the pointer, below a question of a new account',
+    'a picker that wants the pointer, below a question and a tour for new accounts',
     { picker: 'hover', isNewAccount: true },
     { music: { title: 'Upbeat Acoustic Guitar' } },
   ],

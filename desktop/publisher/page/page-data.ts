@@ -61,6 +61,7 @@ export const LABELS = {
     ...['auf', 'in'].flatMap((place) => [`Teilen ${place}`, `Auch teilen ${place}`, `Auch posten ${place}`]),
   ],
   submit: { tiktok: ['Post', 'Posten', 'Veröffentlichen'], instagram: ['Share', 'Teilen'] },
+  seen: ['Got it', 'Verstanden'],
   addSound: ['Add sound', 'Sound hinzufügen', 'Musik hinzufügen', 'Add music'],
   replaceSound: ['Replace', 'Ersetzen'],
 } as const

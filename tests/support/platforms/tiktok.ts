@@ -50,8 +50,8 @@ export interface TikTokTreatment {
   /** A counter says "0/4000" whatever is typed. */
   hasIdleCounter: boolean
   /**
-   * Wants to know about content checks first, and a moment after the AI switch whether its label is meant. Until somebody
-   * answers, no mouse reaches what is below.
+   * Wants to know about content checks first, then shows what is new, and asks a moment after the AI switch whether its
+   * label is meant. Until somebody answers, no mouse reaches what is below.
    */
   isNewAccount: boolean
 }
@@ -236,13 +236,16 @@ ${treatment.hasLatePicture ? '<img alt="" src="/late.png">' : ''}
     event.preventDefault()
     choose(found[0])
   }
-  const ask = (question, onYes) => {
+  const cover = (content, onAnswer) => {
     const layer = document.createElement('div')
     layer.style.cssText = 'position: fixed; inset: 0; z-index: 9; background: white'
-    layer.innerHTML = '<div role="dialog">' + question + ' <button>Cancel</button><button>Turn on</button></div>'
-    layer.querySelectorAll('button').forEach((button, index) => button.onclick = () => { layer.remove(); if (index > 0) onYes() })
+    layer.innerHTML = content
+    layer.querySelectorAll('button').forEach((button, index) => button.onclick = () => { layer.remove(); onAnswer(index) })
     document.body.append(layer)
   }
+  const ask = (question, onYes, onNo = () => {}) =>
+    cover('<div role="dialog">' + question + ' <button>Cancel</button><button>Turn on</button></div>', (index) => (index > 0 ? onYes() : onNo()))
+  const tour = () => cover('<div role="alertdialog">New editing features added <button>Got it</button></div>', () => {})
   addEventListener('beforeunload', (event) => { if (files.length > 0) event.preventDefault() })
   at('photos').onchange = () => {
     files = [...at('photos').files]
@@ -258,7 +261,7 @@ ${treatment.hasLatePicture ? '<img alt="" src="/late.png">' : ''}
       for (const name of ['title', 'caption']) at(name).dispatchEvent(new Event('input'))
       at('post').ariaDisabled = 'false'
       takesTextAt = performance.now() + treatment.takesTextAfterMs
-      if (treatment.isNewAccount) ask('Turn on automatic content checks?', () => {})
+      if (treatment.isNewAccount) ask('Turn on automatic content checks?', tour, tour)
     }, treatment.uploadMs)
   }
   const use = (sound) => {
