@@ -186,6 +186,7 @@ test('a site that says nothing is refused, and a hostile one holds nobody up', a
     '<style>--brand',
     '--brand',
     '<a href=/team',
+    `<a>${'<!---->'.repeat(2000)}${'<svg/>'.repeat(2000)}`,
   ]) {
     const body = `<meta name=description content=x>${piece.repeat(800_000 / piece.length)}`
     site['https://teehaus.de/'] = { body }
@@ -193,7 +194,8 @@ test('a site that says nothing is refused, and a hostile one holds nobody up', a
     expect(await analyze('teehaus.de')).toMatchObject({
       notices: ['Kein Logo gefunden. Der Anfangsbuchstabe bleibt.'],
     })
-    expect({ piece, isQuick: performance.now() - start < 3000 }).toEqual({ piece, isQuick: true })
+    const begins = piece.slice(0, 20)
+    expect({ begins, isQuick: performance.now() - start < 3000 }).toEqual({ begins, isQuick: true })
   }
 })
 

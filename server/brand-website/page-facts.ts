@@ -231,12 +231,18 @@ function wrappersOf(element: Element): Element[] {
   let inner = element
   while (found.length < 2) {
     const { parent } = inner
-    const opensHere = parent?.children.find((node) => !isBlank(node)) === inner
-    if (!parent || !isTag(parent) || !opensHere || !logoWrappers.includes(parent.name)) break
+    if (!parent || !isTag(parent) || !logoWrappers.includes(parent.name) || !opensParent(inner)) break
     found.push(parent)
     inner = parent
   }
   return found
+}
+
+/** Looks back: from the front, thousands of drawings side by side would hold up the service. */
+function opensParent({ prev }: Element): boolean {
+  let before = prev
+  while (before && isBlank(before)) before = before.prev
+  return !before
 }
 
 function isBlank(node: ChildNode): boolean {
