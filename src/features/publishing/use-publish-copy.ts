@@ -3,7 +3,7 @@ import { askOnce } from '../../clients/ask-once.ts'
 import { untilAnswered } from '../../clients/until-answered.ts'
 import { useChangesOf } from '../../clients/use-changes.ts'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
-import { showToast } from '../../kit/toast-stack.ts'
+import { closeToast, showToast } from '../../kit/toast-stack.ts'
 import { AppError, isTurnedDown, messageOf } from '../../models/core/app-error.ts'
 import { randomUuid } from '../../models/core/random-uuid.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
@@ -337,6 +337,8 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     own.mounted = true
     return () => {
       own.mounted = false
+      // Above another slideshow's texts, it would seem to speak of those.
+      closeToast(REPLACED_TOAST)
     }
   }, [own])
 
