@@ -107,7 +107,7 @@ export interface PublishCopy {
   /** As `edit`, for a press that puts it in the place of another text. */
   replace: (field: CopyField, text: string) => void
   normalizeHashtags: () => void
-  /** Sends what was typed and not yet saved. */
+  /** For whoever publishes these texts: saves what was typed and not yet saved. */
   flush: () => Promise<void>
   /** New texts from the AI, in place of all that is there when they are asked for. */
   write: (saveFirst: () => Promise<Draft>, isCurrent: () => boolean) => Promise<void>
@@ -405,7 +405,11 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
       const hashtags = parseHashtags(own.values.hashtags).join(' ')
       if (hashtags !== own.values.hashtags) show({ ...own.values, hashtags })
     },
-    flush,
+    flush() {
+      // The post goes out with them, whatever comes back in their fields.
+      closeToast(REPLACED_TOAST)
+      return flush()
+    },
     async write(saveFirst, isCurrent) {
       setWriting(true)
       const before = own.values
