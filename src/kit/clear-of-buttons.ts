@@ -3,8 +3,12 @@ import { useLayoutEffect } from 'react'
 const GAP_PX = 8
 /** Dialogs and sheets. */
 const SURFACES = '.dividaro-modal-host .modal, .ds3-sheet-layer[data-state="open"] .sheet'
+const HEAD = ':is(.modal-head, .sheet-head)'
 
-/** Moves notices that would cover the buttons of what lies below them to where its content begins. */
+/**
+ * Moves notices that would cover the buttons of what lies below them. Beside its title, nobody presses anything; where
+ * that is too narrow, they stand where its content begins.
+ */
 export function useClearOfButtons(host: HTMLElement | null, isShown: boolean, isOverDialog: boolean): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: another dialog lies below them
   useLayoutEffect(() => {
@@ -19,17 +23,20 @@ export function useClearOfButtons(host: HTMLElement | null, isShown: boolean, is
         watched.add(part)
         observer.observe(part)
       }
-      const head = surface?.querySelector('.modal-head, .sheet-head')
+      const head = surface?.querySelector(HEAD)
       if (!surface || !head) return
-      const own = host.getBoundingClientRect()
-      const covers = (part: Element) => {
-        const { left, right, top, bottom } = part.getBoundingClientRect()
-        return left < own.right && right > own.left && top < own.bottom && bottom > own.top
+      const covers = (parts: string) => {
+        const own = host.getBoundingClientRect()
+        return [...surface.querySelectorAll(parts)].some((part) => {
+          const { left, right, top, bottom } = part.getBoundingClientRect()
+          return left < own.right && right > own.left && top < own.bottom && bottom > own.top
+        })
       }
       // The whole row: another button may join it later.
-      const parts = [...head.querySelectorAll('button'), ...surface.querySelectorAll('.modal-actions')]
-      if (!parts.some(covers)) return
-      host.style.insetBlock = `${head.getBoundingClientRect().bottom + GAP_PX}px auto`
+      if (!covers(`${HEAD} button, .modal-actions`)) return
+      const { bottom } = head.getBoundingClientRect()
+      host.style.insetBlock = `${Math.max(GAP_PX, bottom - host.offsetHeight)}px auto`
+      if (covers(`${HEAD} :is(h2, p, button)`)) host.style.insetBlock = `${bottom + GAP_PX}px auto`
     }
     const observer = new ResizeObserver(place)
     place()

@@ -191,7 +191,7 @@ test('a notice makes room for the buttons of a dialog that takes the place of an
   await page.viewport(innerWidth, innerHeight)
 })
 
-test('a notice leaves room for a button that joins the others of a dialog later', async () => {
+test('a notice leaves room for what a dialog begins with, and for a button that joins the others later', async () => {
   const { innerWidth, innerHeight } = window
   await page.viewport(1440, 900)
   const show = (first?: JSX.Element) => (
@@ -207,12 +207,15 @@ test('a notice leaves room for a button that joins the others of a dialog later'
           </>
         }
       >
+        <button type="button">Confirm</button>
         <p style={{ height: 900 }}>Text</p>
       </Modal>
       <ToastHost />
     </>
   )
   const { rerender } = await render(show())
+  const dialog = page.getByRole('dialog', { name: 'Publish' }).element()
+  await Promise.all(dialog.getAnimations().map(({ finished }) => finished))
   showToast({ id: 'a', message: 'Entwurf wiederhergestellt.', duration: Number.POSITIVE_INFINITY })
   await expect.poll(() => document.querySelector('.toast')).not.toBeNull()
   await vi.advanceTimersByTimeAsync(1000)
@@ -224,6 +227,9 @@ test('a notice leaves room for a button that joins the others of a dialog later'
     ),
   )
   await page.getByText('Schedule').click()
+  const { top } = page.getByText('Confirm').element().getBoundingClientRect()
+  const notices = document.querySelector('.ds3-toast-host')
+  expect(notices?.getBoundingClientRect().bottom).toBeLessThanOrEqual(top)
   await page.viewport(innerWidth, innerHeight)
 })
 

@@ -364,8 +364,13 @@ test('what another device corrects on the slides is corrected in the texts that 
     await page.waitForTimeout(3000)
     await route.fulfill({ status: 500, json: {} })
   })
+  await button('Same as above').click()
+  const undo = page.getByText('Undo', { exact: true })
+  await undo.waitFor()
   await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
   await button('Send now').click()
+  // It would only seem to change what is on its way.
+  await undo.waitFor({ state: 'detached', timeout: 10_000 })
   await expect.poll(() => description.inputValue()).toContain('eleven million euros')
   await page.unroute('**/api/publications')
   await page.keyboard.press('Escape')

@@ -3,7 +3,7 @@ import { askOnce } from '../../clients/ask-once.ts'
 import { untilAnswered } from '../../clients/until-answered.ts'
 import { useChangesOf } from '../../clients/use-changes.ts'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
-import { showToast } from '../../kit/toast-stack.ts'
+import { closeToast, showToast } from '../../kit/toast-stack.ts'
 import { AppError, isTurnedDown, messageOf } from '../../models/core/app-error.ts'
 import { randomUuid } from '../../models/core/random-uuid.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
@@ -107,7 +107,7 @@ export interface PublishCopy {
   /** As `edit`, for a press that puts it in the place of another text. */
   replace: (field: CopyField, text: string) => void
   normalizeHashtags: () => void
-  /** Sends what was typed and not yet saved. */
+  /** For whoever publishes these texts: saves what was typed and not yet saved. */
   flush: () => Promise<void>
   /** New texts from the AI, in place of all that is there when they are asked for. */
   write: (saveFirst: () => Promise<Draft>, isCurrent: () => boolean) => Promise<void>
@@ -337,6 +337,8 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     own.mounted = true
     return () => {
       own.mounted = false
+      // Above another slideshow's texts, it would seem to speak of those.
+      closeToast(REPLACED_TOAST)
     }
   }, [own])
 
@@ -403,7 +405,11 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
       const hashtags = parseHashtags(own.values.hashtags).join(' ')
       if (hashtags !== own.values.hashtags) show({ ...own.values, hashtags })
     },
-    flush,
+    flush() {
+      // The post goes out with them, whatever comes back in their fields.
+      closeToast(REPLACED_TOAST)
+      return flush()
+    },
     async write(saveFirst, isCurrent) {
       setWriting(true)
       const before = own.values
