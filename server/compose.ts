@@ -196,7 +196,7 @@ export function compose(core: ServiceCore) {
     media: media.store,
     workspaceFor: brands.workspaceFor,
     creationBusy: priority.creationBusy,
-    generateImage: ai.generateCommercialImage,
+    generateImage: ai.generateSingleImage,
   })
   const remix = createRemix({
     core,
@@ -231,7 +231,7 @@ export function compose(core: ServiceCore) {
     brands,
     media: media.store,
     generate: ai.generateSelected,
-    generateImage: ai.generateCommercialImage,
+    generateImage: ai.generateSingleImage,
     isMadeElsewhere: (draftId, slide) => creation.isMakingFor(draftId, slide),
     orderOf: (idea, now) => creation.pictureOrderOf(idea, now),
   })

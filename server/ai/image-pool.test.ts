@@ -7,7 +7,7 @@ import {
   startFakeProviders,
 } from '../../tests/support/fake-providers.ts'
 import { KeychainError } from '../core/secure-credentials.ts'
-import { clampImagePoolLimit, createImageLimiter, requestWithSlot } from './image-pool.ts'
+import { clampImagePoolLimit, createImageLimiter, requestWhenTaken, requestWithSlot } from './image-pool.ts'
 import { requestImage } from './providers/images.ts'
 
 let fakes: FakeProviders
@@ -127,6 +127,35 @@ describe('how often an image is tried again', () => {
       await expect(image).rejects.toBe(last)
       expect(slept).toEqual(pauses)
       expect([limiter.limit, limiter.active]).toEqual([limit, 0])
+    })
+  }
+})
+
+describe('a single picture waits while a slideshow takes all that its provider gives', () => {
+  const refusal = { code: 'AI_PROVIDER_HTTP', providerStatus: 429 }
+  const soon = { ...refusal, retryAfterMs: 12_000 }
+  const cases: { name: string; failures: object[]; seconds: number[]; isMade?: true }[] = [
+    { name: 'as long as it is told to', failures: [soon, soon, soon], seconds: [12, 12, 12], isMade: true },
+    { name: 'for two minutes at most', failures: Array(11).fill(soon), seconds: Array(10).fill(12) },
+    { name: 'not when nobody says how long', failures: [refusal], seconds: [] },
+    { name: 'not without credit', failures: [{ ...soon, providerCode: 'insufficient_quota' }], seconds: [] },
+    // It may have been paid for.
+    { name: 'not after another failure', failures: [{ ...soon, providerStatus: 503 }], seconds: [] },
+  ]
+  for (const { name, failures, seconds, isMade } of cases) {
+    test(name, async () => {
+      const left = [...failures]
+      const slept: number[] = []
+      const image = requestWhenTaken({
+        request: async () => {
+          const failure = left.shift()
+          if (failure) throw failure
+          return 'picture'
+        },
+        sleep: async (ms) => slept.push(Math.round(ms / 1000)),
+      })
+      await (isMade ? expect(image).resolves.toBe('picture') : expect(image).rejects.toBe(failures.at(-1)))
+      expect(slept).toEqual(seconds)
     })
   }
 })

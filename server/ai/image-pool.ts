@@ -177,6 +177,30 @@ export async function requestWithSlot<Image>({
   }
 }
 
+/**
+ * One picture that its person waits for. An account that takes few a minute has its hands full while a slideshow is
+ * drawn, and says when it takes the next one.
+ */
+export async function requestWhenTaken<Image>({
+  request,
+  signal,
+  sleep = wait,
+}: Pick<SlotRequest<Image>, 'signal' | 'sleep'> & { request(): Promise<Image> }): Promise<Image> {
+  let patienceMs = maxNamedWaitMs
+  while (true) {
+    try {
+      return await request()
+    } catch (error) {
+      const waitMs = isRateLimitError(error) ? namedWaitMs(error) : 0
+      // Refused requests count, too.
+      const pauseMs = Math.max(waitMs, 1000)
+      patienceMs -= pauseMs
+      if (waitMs <= 0 || patienceMs < 0) throw error
+      await unlessAborted(sleep(pauseMs), signal, aborted)
+    }
+  }
+}
+
 export function isRetryableImageError(error: unknown, signal?: AbortSignal): boolean {
   const { code, providerCode, providerStatus, message } = recordOf(error)
   if (signal?.aborted || finalCodes.has(code)) return false

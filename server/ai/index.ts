@@ -17,7 +17,13 @@ import { type ChatGPTCodex, createChatGPTCodex } from './chatgpt/chatgpt-runtime
 import type { RefusedSignIn } from './chatgpt/chatgpt-status.ts'
 import { NATIVE_IMAGE_CONCURRENCY } from './codex/codex-images.ts'
 import { createImageLimitRoutes, type ImageLimitRoutesOptions } from './image-limit.ts'
-import { createImageLimiter, isDeclinedImage, isRetryableImageError, requestWithSlot } from './image-pool.ts'
+import {
+  createImageLimiter,
+  isDeclinedImage,
+  isRetryableImageError,
+  requestWhenTaken,
+  requestWithSlot,
+} from './image-pool.ts'
 import { createOnDeviceIntel } from './on-device/on-device-client.ts'
 import { withOnDeviceRoute } from './on-device/on-device-dispatch.ts'
 import { resolveOnDeviceBinary } from './on-device/on-device-helper.ts'
@@ -52,6 +58,8 @@ export interface Ai {
   /** The same, except that this computer reads the slides of a template first where it can. */
   generateReadingFirst: GenerateSelected
   generateCommercialImage: GenerateCommercialImage
+  /** The same for one that belongs to no creation: it waits where the provider says for how long. */
+  generateSingleImage: GenerateCommercialImage
   /** For timing records: how the ChatGPT plan does a step for a brand. Null when another provider does it. */
   codexRouteFor(
     workspaceId: string,
@@ -125,6 +133,11 @@ export function createAi({ core, credentials, tasks, workspaceFor, onSettled, ..
   const dispatch = createAiDispatch({ data, router, preferencesOf, choiceFor, tasks })
   return {
     ...dispatch,
+    generateSingleImage: (request) =>
+      requestWhenTaken({
+        signal: request.signal,
+        request: () => dispatch.generateCommercialImage(request),
+      }),
     generateReadingFirst: withOnDeviceRoute(dispatch.generateSelected, intel),
     codexRouteFor: (workspaceId, step, options) => codexRouteOf(preferencesOf(workspaceId), step, options),
     async planSees(workspaceId) {
