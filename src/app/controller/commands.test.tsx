@@ -2251,10 +2251,11 @@ test.each([
     photos: { source: 'collection', collectionId: 'ic-1' },
     next: true,
   },
+  { meant: 'a note, which has none', ai: true, style: 'notes', next: true },
   { meant: 'the choice of texts alone', ai: true, next: false },
-])('after $meant, the next one gets pictures: $next', async ({ ai, photos, next }) => {
+])('after $meant, the next one gets pictures: $next', async ({ ai, photos, style, next }) => {
   await app.commands.createPost()
-  const creatorOptions = normalizeCreatorOptions({ photos })
+  const creatorOptions = normalizeCreatorOptions({ photos, style })
   app.update(({ draft }) => ({ draft: { ...draft, ai, creatorOptions, generateImages: false } }))
   await app.commands.createPost()
   expect(app.get().draft).toMatchObject({ ai: true, generateImages: next })

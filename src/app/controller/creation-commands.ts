@@ -15,7 +15,7 @@ import {
   IDEA_MAX_LENGTH,
   wishedSlideCount,
 } from '../../models/creator/create-form.ts'
-import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
+import { creatorStyleHasNoImages, normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
 import { makeMoreDefaults } from '../../models/creator/make-more.ts'
 import { isSameIdea } from '../../models/creator/same-idea.ts'
 import { splitImageSeries } from '../../models/creator/series.ts'
@@ -129,8 +129,12 @@ export function createCreationCommands(app: AppController): CreationCommands {
       format: idea && draft.slides.length === 0 ? format : DEFAULT_CREATOR_FORMAT,
       step: 'brief',
       theme,
-      // Whoever did without an AI, or took photos of their own, has not decided against its pictures.
-      generateImages: generateImages || !draft.ai || creatorOptions.photos !== undefined,
+      // Whoever did without an AI, took photos of their own or made a note has not decided against its pictures.
+      generateImages:
+        generateImages ||
+        !draft.ai ||
+        creatorOptions.photos !== undefined ||
+        creatorStyleHasNoImages(creatorOptions.style),
       // Those of an idea that was begun come back with it.
       ...(choices.format !== undefined && {
         ...briefFields(emptyDraft({ brief: { ...choices, topic: idea } })),
