@@ -1,9 +1,10 @@
+import { strToU8, zipSync } from 'fflate'
+
 /** Text, or bytes that are packed as they are: pictures don't get smaller. */
 export type ArchiveEntries = Record<string, string | Uint8Array>
 
-/** Packs files into a ZIP archive. The packer loads with the first one. */
-export async function zipArchive(entries: ArchiveEntries): Promise<Blob> {
-  const { strToU8, zipSync } = await import('fflate')
+/** Packs files into a ZIP archive. */
+export function zipArchive(entries: ArchiveEntries): Blob {
   const files = Object.entries(entries).map(
     ([name, content]) =>
       [name, typeof content === 'string' ? strToU8(content) : [content, { level: 0 }]] as const,
