@@ -390,10 +390,10 @@ export async function runChannelSteps(
       }
       if (!isTikTok) {
         const stage = await driver.page('instagram-readiness').catch(() => null)
-        if (!stage?.fieldReady) {
-          const post = await findOnInstagram()
-          if (post) return verifiedOnInstagram(post.url)
-        }
+        // It may be asking something that only its owner can answer.
+        if (stage?.fieldReady) throw new ChannelStop(messageOf(error), { cause: error, composerOpen: true })
+        const post = await findOnInstagram()
+        if (post) return verifiedOnInstagram(post.url)
       }
     }
     if (isTikTok && !isAway) {

@@ -249,6 +249,26 @@ test('a post that its person has made of a left composer is not sent again, and 
   expect(stored()?.channels.instagram).toMatchObject({ status: 'published', url: addresses.instagram })
 })
 
+test('a composer that stays open after the last click is left to its owner, and Instagram’s page for as long as it may upload', async () => {
+  const run: RunChannel = async ({ progress }) => {
+    await progress('submitting', 'Beitrag wird gesendet')
+    throw new ChannelStop('Die Seite fragt etwas.', { composerOpen: true })
+  }
+  const onAttention = vi.fn()
+  const kept: unknown[] = []
+  const onChannelSettled: NativePublisherOptions['onChannelSettled'] = ({ platform, isFilled }) =>
+    kept.push([platform, isFilled])
+  const { publisher, idle } = startShell({ run, onAttention, onChannelSettled })
+  await publish(publisher, await room.publisher.prepare(await aReviewedRequest()))
+  await idle
+  expect(statuses()).toEqual(['uncertain', 'uncertain'])
+  expect(onAttention).toHaveBeenCalledTimes(2)
+  expect(kept.toSorted()).toEqual([
+    ['instagram', true],
+    ['tiktok', false],
+  ])
+})
+
 test('what a sleeping computer has not sent waits for its owner when it wakes, hours later', async () => {
   const now = Date.now.bind(Date)
   const run: RunChannel = async (channel) => {

@@ -114,7 +114,7 @@ export interface NativePublisherOptions {
     news: ChannelNews & {
       publicationId: string
       status: ProgressEvent['status']
-      /** Nothing was sent, and the filled composer is still there. */
+      /** The filled composer is still there, and may be sent by its person. */
       isFilled?: boolean
     },
   ): void
@@ -554,7 +554,8 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
       diagnostics: { trail },
     })
     const news = newsOf(channel)
-    const isFilled = !wasTried && composerOpen === true
+    // Instagram uploads only after its last button. TikTok's, which may have been pressed, shouldn't be found again.
+    const isFilled = composerOpen === true && (!wasTried || platform === 'instagram')
     tell(() => options.onChannelSettled?.({ ...news, publicationId, status, isFilled }))
     if (wasTried ? composerOpen : NEEDS_PERSON.test(message)) {
       tell(() => options.onAttention?.({ ...news, error: message }))

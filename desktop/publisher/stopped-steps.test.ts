@@ -46,15 +46,25 @@ for (const [name, treatment, stop, posts, clicks = posts] of stops) {
     expect(phases.filter((phase) => phase.startsWith('submitting'))).toHaveLength(clicks)
   }, 60_000)
 }
-test('an Instagram session that ends with the last click leaves the post unclear until somebody has looked', async () => {
-  room.instagram.treatment.afterShare = 'login'
-  const { receipt } = post({ platform: 'instagram' }, { receiptTimeoutMs: 4000 })
-  await expect(receipt).rejects.toMatchObject({
-    message: expect.stringContaining('neue Anmeldung'),
-    details: { autoConfirm: false },
-  })
-  expect(room.instagram.posts).toEqual([])
-}, 60_000)
+for (const [name, afterShare, stop] of [
+  [
+    'an Instagram session that ends with the last click leaves the post unclear until somebody has looked',
+    'login',
+    { message: expect.stringContaining('neue Anmeldung'), details: { autoConfirm: false } },
+  ],
+  [
+    'what Instagram asks after the last click is left to its owner, who finds that page before them',
+    'question',
+    { message: expect.stringContaining('Keine eindeutige'), details: { composerOpen: true } },
+  ],
+] as const) {
+  test(`${name}`, async () => {
+    room.instagram.treatment.afterShare = afterShare
+    const { receipt } = post({ platform: 'instagram' }, { receiptTimeoutMs: 4000 })
+    await expect(receipt).rejects.toMatchObject(stop)
+    expect(room.instagram.posts).toEqual([])
+  }, 60_000)
+}
 test('a page that crashes right after the click leaves the post unclear, and gets no second one', async () => {
   room.tiktok.treatment.afterPost = 'nothing'
   const { receipt, view } = post()

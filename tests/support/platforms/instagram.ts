@@ -12,9 +12,10 @@ export interface InstagramPost {
 export interface InstagramTreatment {
   /**
    * What follows the last click: a notice, one that names the post, one that names somebody else's, or nothing.
-   * `login`: the session has ended, and nothing is taken. `lost`: nothing is taken, and nothing said.
+   * `login`: the session has ended, and nothing is taken. `lost`: nothing is taken, and nothing said. `question`: nothing
+   * is taken until it has an answer that nobody here knows.
    */
-  afterShare: 'notice' | 'link' | 'strange-link' | 'closed' | 'login' | 'lost'
+  afterShare: 'notice' | 'link' | 'strange-link' | 'closed' | 'login' | 'lost' | 'question'
   /** So long it uploads after the last click. Until then it has nothing. */
   sharesForMs: number
   isSignedOut: boolean
@@ -321,6 +322,7 @@ ${treatment.explainsReels ? '<div role="dialog" id="notice" hidden style="positi
   }
   const share = async () => {
     if (treatment.afterShare === 'lost') return layer.replaceChildren()
+    if (treatment.afterShare === 'question') return document.body.insertAdjacentHTML('beforeend', '<div role="dialog">Your caption looks like others that were reported. <button>Keep it</button></div>')
     await new Promise(ask)
     // Its list of hashtags is still open, and takes the caption with it.
     const isListOpen = /#\\S+$/.test(caption)
