@@ -174,7 +174,7 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
     design: {
       all: {
         ...SHADED,
-        ...boxed('title', { size: 66 }),
+        ...boxed('title', { size: 58 }),
         ...at('title', 0.1, 0.08, 0.8, 0.08),
         ...plain('body', { size: 52, weight: 600, amount: 2 }),
         ...at('body', 0.14, 0.505, 0.72, 0.1),
