@@ -7,7 +7,9 @@ import {
   type AutomationRun,
   type AutopilotRecord,
   autopilotActive,
+  endOf,
   isTriedAgain,
+  lastEnded,
   MAX_AUTOMATION_SLIDES,
   MAX_PER_DAY,
   MAX_TOPICS,
@@ -51,10 +53,6 @@ export function isReviewable(run: AutomationRun, now: number): run is Automation
   const begin = Math.max(Date.parse(run.slotAt), Date.parse(endOf(run)) || 0)
   return run.state === 'ready' && Boolean(run.draftId) && begin >= now - WINDOW_DAYS * DAY_MS
 }
-
-/** Drafts are made long before their time, so the newest one need not have the latest slot. */
-export const endOf = ({ events }: AutomationRun): string =>
-  events.findLast(({ to }) => to === 'ready' || to === 'failed')?.at ?? ''
 
 const bySlot = (a: { slotAt: string }, b: { slotAt: string }) =>
   a.slotAt < b.slotAt ? -1 : a.slotAt > b.slotAt ? 1 : 0
@@ -173,9 +171,7 @@ export function createApprovals({
     // Its owner may have moved it. Once its time has come, it isn't planned any more.
     const reportedFor = (reported?.autopilot && jobOf(reported.autopilot)?.slotAt) ?? reported?.slotAt ?? ''
     const isOver = outcome?.status === 'scheduled' && Date.parse(reportedFor) <= now()
-    const latest = own
-      .filter(({ state }) => state === 'ready' || state === 'failed')
-      .reduce<AutomationRun | null>((last, run) => (last && endOf(last) >= endOf(run) ? last : run), null)
+    const latest = lastEnded(own)
     const isMissing = (run: AutomationRun) =>
       isMissed(run, now()) && records.hasSlot(automation, Date.parse(run.slotAt))
     const failed = latest?.state === 'failed' ? latest : own.find(isMissing)

@@ -10,6 +10,7 @@ import {
   type AutomationRun,
   type AutopilotAccounts,
   type AutopilotRecord,
+  endOf,
 } from '../../../src/models/planning/automation.ts'
 import {
   AUTOPILOT_FAILURES,
@@ -18,7 +19,7 @@ import {
 } from '../../../src/models/planning/autopilot-state.ts'
 import type { PostingRhythm } from '../../../src/models/planning/posting-rhythm.ts'
 import type { Workspace } from '../../../src/models/workspace/workspaces.ts'
-import { type Approvals, endOf, isReviewable } from './approvals.ts'
+import { type Approvals, isReviewable } from './approvals.ts'
 import type { AutomationRecords } from './automation-records.ts'
 import { isWaiting, type Runs } from './automation-runs.ts'
 

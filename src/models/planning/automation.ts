@@ -172,6 +172,15 @@ export const isTriedAgain = (
   now: number,
 ): boolean => state === 'failed' && Boolean(retryAt) && String(retryAt) < slotAt && Date.parse(slotAt) > now
 
+export const endOf = ({ events }: AutomationRun): string =>
+  events.findLast(({ to }) => to === 'ready' || to === 'failed')?.at ?? ''
+
+/** Drafts are made long before their time, so the newest one need not have the latest slot. */
+export const lastEnded = (runs: readonly AutomationRun[]): AutomationRun | null =>
+  runs
+    .filter(({ state }) => state === 'ready' || state === 'failed')
+    .reduce<AutomationRun | null>((last, run) => (last && endOf(last) >= endOf(run) ? last : run), null)
+
 // What people read of a run. German.
 
 export const RUN_LABELS: Readonly<Record<RunState, string>> = Object.freeze({

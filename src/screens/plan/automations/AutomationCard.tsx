@@ -30,7 +30,7 @@ import {
   autopilotCardLine,
   type CardLine,
   lastFailureLine,
-  NOTICE_TEXT,
+  lastNotice,
   timeLabel,
 } from './automation-flow.ts'
 import { autopilotAvailable, MiniSlide } from './shared-pieces.tsx'
@@ -254,8 +254,7 @@ function RunLine({ automation, isBusy, onRetry }: AutomationCardProps) {
       </p>
     )
   }
-  const notice = runs.find(({ state }) => state === 'ready')?.notice
-  const text = notice && NOTICE_TEXT[notice.code]
+  const text = lastNotice(automation)
   return text ? <p className="automation-line">{t(text)}</p> : null
 }
 

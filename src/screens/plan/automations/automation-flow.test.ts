@@ -11,6 +11,7 @@ import {
   chosenImages,
   draftsPerWeek,
   lastFailureLine,
+  lastNotice,
   linkCollection,
   scheduleSummary,
   splitBackgrounds,
@@ -159,6 +160,18 @@ test('a card tells of the last automatic post and of the last failure', () => {
   expect(lastFailureLine({ lastFailure })).toBe('Letzter Lauf fehlgeschlagen: Nicht erstellt')
   const stopped = { ...lastFailure, code: 'cancelled' }
   expect(lastFailureLine({ lastFailure: stopped })).toBe('Letzter Lauf von dir gestoppt')
+})
+
+test('a draft that was just asked for says what went another way, though those for later times are made', () => {
+  const endedAt = (at: string, more: object) => ({ state: 'ready', events: [{ at, to: 'ready' }], ...more })
+  const runs = [
+    endedAt('2027-01-05T10:00:00.000Z', { slotAt: '2027-01-06T09:00:00.000Z' }),
+    endedAt('2027-01-05T12:00:00.000Z', {
+      slotAt: '2027-01-05T11:59:00.000Z',
+      notice: { code: 'image-limit', kind: 'plan' },
+    }),
+  ] as unknown as ListedAutomation['runs']
+  expect(lastNotice({ runs })).toBe('Vorlagenfotos verwendet · Bild-Limit erreicht')
 })
 
 test('a test run that was skipped reads as called off', () => {

@@ -6,6 +6,7 @@ import {
   type AutomationRun,
   type AutomationSchedule,
   canPostByItself,
+  lastEnded,
   MAX_TOPIC_LENGTH,
   MAX_TOPICS,
 } from '../../../models/planning/automation.ts'
@@ -250,6 +251,10 @@ export function lastFailureLine(
   const reason = isVague && message ? message : failureText(code)
   return t('Letzter Lauf fehlgeschlagen: {reason}', { reason: t(reason) })
 }
+
+/** What went another way in the newest draft. German. */
+export const lastNotice = ({ runs }: Pick<ListedAutomation, 'runs'>): string | undefined =>
+  NOTICE_TEXT[lastEnded(runs)?.notice?.code ?? '']
 
 export type TestRunView =
   | { state: 'idle' }
