@@ -389,11 +389,12 @@ export async function runChannelSteps(
         })
       }
       if (!isTikTok) {
+        // The button that may still stand there would post it once more.
+        const post = await findOnInstagram()
+        if (post) return verifiedOnInstagram(post.url)
         const stage = await driver.page('instagram-readiness').catch(() => null)
         // It may be asking something that only its owner can answer.
         if (stage?.fieldReady) throw new ChannelStop(messageOf(error), { cause: error, composerOpen: true })
-        const post = await findOnInstagram()
-        if (post) return verifiedOnInstagram(post.url)
       }
     }
     if (isTikTok && !isAway) {

@@ -20,6 +20,7 @@ const shares: [treatment: Partial<FakeInstagram['treatment']>, proof: object][] 
   [{ afterShare: 'link' }, { signal: 'verified-post', url: 'https://www.instagram.com/p/Cpost1/' }],
   [{ afterShare: 'strange-link' }, { signal: 'verified-post', url: 'https://www.instagram.com/p/Cpost1/' }],
   [{ afterShare: 'closed' }, { signal: 'verified-post', url: 'https://www.instagram.com/p/Cpost1/' }],
+  [{ afterShare: 'unsaid' }, { signal: 'verified-post', url: 'https://www.instagram.com/p/Cpost1/' }],
 ]
 for (const [treatment, proof] of shares) {
   test(`a carousel reaches Instagram whole and nowhere else, and is proven after: ${treatment.afterShare}`, async () => {

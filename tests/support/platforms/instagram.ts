@@ -13,9 +13,9 @@ export interface InstagramTreatment {
   /**
    * What follows the last click: a notice, one that names the post, one that names somebody else's, or nothing.
    * `login`: the session has ended, and nothing is taken. `lost`: nothing is taken, and nothing said. `question`: nothing
-   * is taken until it has an answer that nobody here knows.
+   * is taken until it has an answer that nobody here knows. `unsaid`: it is taken, and the composer stays as it was.
    */
-  afterShare: 'notice' | 'link' | 'strange-link' | 'closed' | 'login' | 'lost' | 'question'
+  afterShare: 'notice' | 'link' | 'strange-link' | 'closed' | 'login' | 'lost' | 'question' | 'unsaid'
   /** So long it uploads after the last click. Until then it has nothing. */
   sharesForMs: number
   isSignedOut: boolean
@@ -328,6 +328,7 @@ ${treatment.explainsReels ? '<div role="dialog" id="notice" hidden style="positi
     const isListOpen = /#\\S+$/.test(caption)
     const values = new URLSearchParams({ caption: isListOpen ? '' : caption, photos: files.length, reel: files[0].type.startsWith('video'),
       ai: layer.querySelector('#ai').checked, facebook: layer.querySelector('#facebook')?.checked ?? !treatment.isAlone })
+    if (treatment.afterShare === 'unsaid') return fetch('/fake/post?' + values)
     dialog('<h1>Sharing</h1>')
     await new Promise((resolve) => setTimeout(resolve, treatment.sharesForMs))
     const code = await (await fetch('/fake/post?' + values)).text()
