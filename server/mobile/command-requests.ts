@@ -40,14 +40,17 @@ export function goesToYoutubeAlone({ input, republish }: JsonRecord): boolean {
 }
 
 /** A publication's images are far too large to keep with the command. */
-export function publicationNames({ workspaceId, input, republish }: JsonRecord): JsonRecord {
+export function publicationNames({ workspaceId, input, republish, resume }: JsonRecord): JsonRecord {
   const { draftId } = recordOf(input)
+  const { publicationId } = recordOf(resume)
   const { sourceId, input: anew } = recordOf(republish)
   const { channels, youtubeEnabled } = recordOf(anew ?? input)
   return {
     workspaceId,
     ...(draftId ? { draftId } : {}),
     ...(sourceId ? { sourceId } : {}),
+    // Without it, a refusal would be told without a name, even once the post is out.
+    ...(publicationId ? { publicationId } : {}),
     channels: [...listOf(channels), ...(youtubeEnabled === true ? ['youtube'] : [])],
   }
 }

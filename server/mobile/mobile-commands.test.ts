@@ -279,8 +279,11 @@ describe('a publication from the phone', () => {
     prepareAndQueue = async () => {
       throw new AppError('Der Entwurf fehlt.')
     }
-    expect(await publish('r1')).toMatchObject({ status: 400, body: { error: 'Der Entwurf fehlt.' } })
-    expect(store.list('mobile-command')).toMatchObject([{ status: 'failed', error: 'Der Entwurf fehlt.' }])
+    const asked = await publish('r1', { resume: { publicationId: 'p1' } })
+    expect(asked).toMatchObject({ status: 400, body: { error: 'Der Entwurf fehlt.' } })
+    // The activity list names the post, and is done with this once it is out.
+    const told = { status: 'failed', error: 'Der Entwurf fehlt.', payload: { publicationId: 'p1' } }
+    expect(store.list('mobile-command')).toMatchObject([told])
   })
 
   test('is not sent hours later when its computer slept while it was prepared', async () => {
