@@ -69,8 +69,8 @@ export function ChannelResultRow({
   /** What became of opening the account, as long as the post stands as it did: on a phone, nothing else shows it. */
   const [opening, setOpening] = useState({ state, news: '', problem: '' })
   const { news, problem: notOpened } = opening.state === state ? opening : { news: '', problem: '' }
-  // Another device may have sent it meanwhile, or its owner by hand.
-  const hasGoneOn = ['running', 'succeeded', 'uncertain'].includes(state ?? '')
+  // Another device may have sent it meanwhile, or its owner by hand. One that has a time goes on by itself.
+  const hasGoneOn = job.status === 'scheduled' || ['running', 'succeeded', 'uncertain'].includes(state ?? '')
   const problem = notOpened || (notResumed?.channel === channel && !hasGoneOn && notResumed.why)
   const openAccount = async (open: NonNullable<typeof onCheckAccount>) => {
     setOpening({ state, news: onPhone ? OPENING_ACCOUNT : '', problem: '' })

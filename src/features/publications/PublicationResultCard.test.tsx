@@ -195,16 +195,21 @@ test('until the list knows what became of the last step, a post offers no other'
   answer.mockRestore()
 })
 
-test('why a channel could not go on is said until another device has sent it', async () => {
+test('why a channel could not go on is said until another device has sent it, or it has a time', async () => {
   const why = 'Der gespeicherte Auftrag hat sich geändert. Bitte den aktuellen Status prüfen.'
-  const card = (tiktok: object) => (
+  const card = (tiktok: object, post: object = { status: 'blocked' }) => (
     <PublicationResultCard
-      job={{ id: 'p6', status: 'blocked', channels: { tiktok } } as unknown as ListedPublication}
+      job={{ id: 'p6', ...post, channels: { tiktok } } as unknown as ListedPublication}
       notResumed={{ channel: 'tiktok', why }}
     />
   )
   const screen = await render(card({ status: 'blocked' }))
   await expect.element(screen.getByRole('alert')).toHaveTextContent(why)
+  const slotAt = new Date(Date.now() + 86_400_000).toISOString()
+  const planned = { status: 'scheduled', scheduledAt: slotAt, scheduleMode: 'auto-at-slot' }
+  await screen.rerender(card({ status: 'ready' }, planned))
+  await expect.element(screen.getByRole('heading', { name: 'Geplant' })).toBeVisible()
+  expect(screen.getByRole('alert').elements()).toEqual([])
   await screen.rerender(card({ status: 'published', confirmation: 'explicit-success' }))
   await expect.element(screen.getByText('Live', { exact: true })).toBeVisible()
   expect(screen.getByRole('alert').elements()).toEqual([])

@@ -64,3 +64,25 @@ test('a device that slept past the time on offer shows the next one when it wake
   await confirm.click()
   expect(onConfirm).toHaveBeenCalledExactlyOnceWith(tomorrow)
 })
+
+test('where no times are set, a chosen time that has passed over night can no longer be confirmed', async () => {
+  vi.spyOn(window, 'fetch').mockImplementation(async () => Response.json({ slotAt: null }))
+  const post = {
+    channels: ['tiktok'],
+    busy: false,
+    held: false,
+    lacks: '',
+    initialSlotAt: null,
+    onPick: vi.fn(),
+  }
+  await render(<SchedulePicker {...post} onConfirm={vi.fn()} onCancel={vi.fn()} onWithout={undefined} />)
+  const confirm = page.getByRole('button', { name: 'Schedule' })
+  await expect.element(confirm).toBeEnabled()
+
+  vi.spyOn(Date, 'now').mockReturnValue(inDays(0.5).getTime())
+  document.dispatchEvent(new Event('visibilitychange'))
+  await expect.element(confirm).toBeDisabled()
+  await expect
+    .element(page.getByText('Termin muss 1 Minute bis 30 Tage in der Zukunft liegen.'))
+    .toBeVisible()
+})

@@ -83,11 +83,15 @@ export function SchedulePicker({
   const asked = channels.join()
   const [round, setRound] = useState(0)
 
+  const typed = storedValue(custom)
+  /** Only a time that passes draws the field anew: one that is half typed stays as it is. */
+  const [, setPassed] = useState('')
+
   // Whoever comes back to a dialog that stayed open over night finds a time that is still to come.
   useEffect(() => {
-    if (!next) return
     const look = () => {
-      if (!isAhead(next)) setRound((last) => last + 1)
+      if (next && !isAhead(next)) setRound((last) => last + 1)
+      if (typed && !isAhead(typed)) setPassed(typed)
     }
     // A device that sleeps counts no time: one long wait would end hours late.
     const clock = setInterval(look, MINUTE_MS)
@@ -96,7 +100,7 @@ export function SchedulePicker({
       clearInterval(clock)
       document.removeEventListener('visibilitychange', look)
     }
-  }, [next])
+  }, [next, typed])
 
   useEffect(() => {
     let current = true
@@ -116,7 +120,6 @@ export function SchedulePicker({
     }
   }, [asked, given, round])
 
-  const typed = storedValue(custom)
   // Only what is seen is planned.
   const timeOf = (each: typeof mode) => (each === 'next' ? (next ?? null) : typed)
   const chosen = timeOf(mode)
