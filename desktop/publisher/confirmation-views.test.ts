@@ -369,8 +369,12 @@ test('what its person has made of a left composer, and told nobody, is known bef
   expect(await look()).toMatchObject({ signal: 'verified-post', url })
 }, 30_000)
 
-test.each(['stopped before its composer opened', 'missed its time, as for want of its account'])(
-  'what %s, and was posted by hand meanwhile, is known before it goes out',
+test.each([
+  'stopped before its composer opened',
+  'missed its time, as for want of its account',
+  'waited in a copy of the library',
+])(
+  'what %s, and was posted meanwhile, is known before it goes out',
   async (what) => {
     const { publisher } = room
     let { publicationId } = claim
@@ -391,7 +395,9 @@ test.each(['stopped before its composer opened', 'missed its time, as for want o
         scheduledAt,
         mode: 'auto-at-slot',
       })
-      vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3 * 3_600_000 })
+      if (what.startsWith('waited')) publisher.holdBack()
+      const hours = what.startsWith('waited') ? 1 : 3
+      vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + hours * 3_600_000 })
       onTestFinished(() => void vi.useRealTimers())
       claim = room.claim(publisher.history().find(({ id }) => id === publicationId)!)
     }

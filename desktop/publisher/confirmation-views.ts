@@ -86,7 +86,7 @@ export interface ConfirmationViews extends PublicationProofs {
 }
 
 type ResumedPublication = Publication &
-  Pick<StoredPublication, 'resumeChannels' | 'resumeImmutable' | 'scheduledAt'>
+  Pick<StoredPublication, 'isOfCopy' | 'resumeChannels' | 'resumeImmutable' | 'scheduledAt'>
 
 interface PostRequest {
   publicationId: string
@@ -497,9 +497,9 @@ export function createConfirmationViews(options: ConfirmationOptions): Confirmat
   }
 }
 
-/** It had stopped, or missed its time. */
-const hasWaited = ({ resumeImmutable, scheduledAt }: ResumedPublication) =>
-  resumeImmutable === true || Date.now() - Date.parse(scheduledAt ?? '') > LATE_MS
+/** It had stopped, missed its time, or comes from a copy of the library. */
+const hasWaited = ({ isOfCopy, resumeImmutable, scheduledAt }: ResumedPublication) =>
+  isOfCopy === true || resumeImmutable === true || Date.now() - Date.parse(scheduledAt ?? '') > LATE_MS
 
 /** Earlier attempts with the same text look alike, but their posts are spoken for, or stood there before. */
 function otherPosts(

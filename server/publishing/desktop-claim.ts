@@ -287,7 +287,8 @@ export function createDesktopClaims({ store, publications, queue, video, takePla
 
   /**
    * In a copy of the library, Shorts that would soon go out by themselves wait for their owner. What was being sent when
-   * it was made has gone on elsewhere, so the repair of interrupted posts calls it unclear. Returns how many Shorts wait.
+   * it was made has gone on elsewhere, so the repair of interrupted posts calls it unclear. What had yet to be sent is
+   * looked for before it goes out. Returns how many Shorts wait.
    */
   function holdBack(): number {
     for (const publication of publications.all().filter(({ status }) => status === 'publishing')) {
@@ -297,6 +298,10 @@ export function createDesktopClaims({ store, publications, queue, video, takePla
         if (state && !isSettled(state)) channels[channel] = { ...state, status: 'submitting' }
       }
       publications.save({ ...publication, channels })
+    }
+    for (const publication of publications.all()) {
+      const isUnsent = publication.status === 'ready' || publication.status === 'scheduled'
+      if (isUnsent) publications.save({ ...publication, isOfCopy: true })
     }
     const next = video.history().filter(isBeforeUpload)
     const held = next.flatMap((work) => {

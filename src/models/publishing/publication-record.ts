@@ -111,6 +111,8 @@ export interface StoredPublication extends Omit<Publication, 'accountTargets' | 
   resumeChannels?: SlideshowChannelId[] | null
   /** Goes on with the reviewed files and texts, whatever became of the draft. */
   resumeImmutable?: boolean | null
+  /** It had yet to go out when the library was found to be a copy, so it may be out since. */
+  isOfCopy?: true
   /** The slideshow as it looked when the post got its time. A change since then also holds up what is sent as reviewed. */
   resumedHash?: string | null
   /** The same of its film, where a video of it had yet to go out. */
