@@ -147,6 +147,13 @@ test('a slideshow becomes a video, edited by mouse and keyboard, and its file sh
   await clips.nth(2).click({ position: { x: 12, y: 10 } })
   await page.keyboard.press('Delete')
   await expect.poll(() => clips.count()).toBe(3)
+  // A whole slide that is taken out of the film can come back.
+  await clips.nth(2).click({ position: { x: 12, y: 10 } })
+  await page.keyboard.press('Delete')
+  await expect.poll(() => clips.count()).toBe(2)
+  await button('Szene zurückholen').click()
+  await page.getByRole('menuitem').click()
+  await expect.poll(() => clips.count()).toBe(3)
 
   await page.getByRole('tab', { name: 'Musik' }).click()
   const tracks = page.getByRole('region', { name: 'Musik' }).getByRole('listitem')
