@@ -55,6 +55,8 @@ export function AiTaskRouting({
   const [busy, setBusy] = useState(false)
   const [notice, setNotice] = useState('')
   const [error, setError] = useState('')
+  /** Those just chosen that can't do anything yet. */
+  const [unconnected, setUnconnected] = useState<AiProvider[]>([])
   const { selected, preferences = {} } = catalog
   const gone = providers.find(({ id }) => id === catalog.movedFrom)
   const routing: Routing = {
@@ -67,6 +69,7 @@ export function AiTaskRouting({
     setEdits((before) => ({ ...before, ...change }))
     setNotice('')
     setError('')
+    setUnconnected([])
   }
   const save = async () => {
     setBusy(true)
@@ -76,7 +79,10 @@ export function AiTaskRouting({
       await apiRequest('ai/preferences', Object.fromEntries(fields.map((field) => [field, routing[field]])), {
         timeoutMs: 8000,
       })
-      await refreshAiSetup()
+      const { keys, credentials } = await refreshAiSetup()
+      const chosen = AI_TASK_ROUTES.map(({ provider }) => edits[provider])
+      const lacksKey = ({ id }: AiProvider) => keys === 'ready' && credentials?.configured?.[id] === false
+      setUnconnected(providers.filter((each) => chosen.includes(each.id) && lacksKey(each)))
       setEdits({})
       setNotice('Aufgabenverteilung gespeichert.')
     } catch (reason) {
@@ -144,6 +150,9 @@ export function AiTaskRouting({
         )
       })}
       {error && <FieldError>{t(error)}</FieldError>}
+      {unconnected.map(({ id, name }) => (
+        <FieldError key={id}>{t('{platform} ist nicht verbunden.', { platform: name })}</FieldError>
+      ))}
       {!readOnly && (
         <div className="settings-actions">
           {notice && (
