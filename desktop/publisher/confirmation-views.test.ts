@@ -467,3 +467,39 @@ test('what its person has posted by hand is stored, and its other channel may st
   expect(channelSteps(stored as never, 'tiktok')).toEqual(['look', 'link', 'again', 'trash'])
   expect(channelSteps(stored as never, 'instagram')).toContain('continue')
 })
+
+test('in a copy of the library, the post before with the same caption is not taken for the next one', async () => {
+  const { publisher } = room
+  report('blocked')
+  const ids: string[] = []
+  for (const [n, id] of ['next', 'after'].entries()) {
+    room.store.put('draft', aDraft({ id }))
+    const images = [await aSlidePicture(3 + 2 * n), await aSlidePicture(4 + 2 * n)]
+    const planned = await publisher.prepare(
+      await aReviewedRequest({ draftId: id, channels: ['tiktok'], images }),
+    )
+    const scheduledAt = new Date(Date.now() + (n + 1) * 3_600_000).toISOString()
+    publisher.schedule(planned.id, { reviewToken: planned.reviewToken, scheduledAt, mode: 'auto-at-slot' })
+    ids.push(planned.id)
+  }
+  // Previews of their earlier versions may still be there.
+  for (const id of ids) {
+    const earlier = {
+      id: `old-${id}`,
+      status: 'ready',
+      scheduledAt: null,
+      createdAt: '2026-01-01T00:00:00.000Z',
+    }
+    room.store.put('publication', { ...room.store.get('publication', id), ...earlier })
+  }
+  publisher.holdBack()
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 2 * 3_600_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  claim = room.claim(publisher.history().find(({ id }) => id === ids[1])!)
+  postOnPlatform('content')
+  views = start()
+  const look = () => views.findPostedByHand({ publicationId: String(ids[1]), workspaceId: 'main' }, 'tiktok')
+  expect(await look()).toBeUndefined()
+  postOnPlatform('content')
+  expect(await look()).toMatchObject({ signal: 'verified-post' })
+}, 30_000)

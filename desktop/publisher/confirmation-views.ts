@@ -420,9 +420,18 @@ export function createConfirmationViews(options: ConfirmationOptions): Confirmat
         // One look: it has had its time to show.
         timeoutMs: 0,
       }
-      const found = await withReader({ profileId, workspaceId, platform, account }, (page) =>
-        readBackPublishedPost(page, post),
-      )
+      const before = copiedBefore(publications, publication, platform)
+      const found = await withReader({ profileId, workspaceId, platform, account }, async (page) => {
+        const newest = await readBackPublishedPost(page, post)
+        const known = [...post.known]
+        // Those before it went out first: it is there only if there is one more than they can be.
+        for (let last = newest, left = before; last && left > 0; left--) {
+          known.push(last.url)
+          last = await readBackPublishedPost(page, { ...post, known })
+          if (!last) return undefined
+        }
+        return newest
+      })
       if (!found) return undefined
       const verification = { source: found.source, captionMatched: true, public: true, underReview: false }
       return receiptFor({ account, profileId: null }, found.url, verification)
@@ -513,7 +522,36 @@ function otherPosts(
 }
 
 /** Other posts that look the same, and that the platform may have without having named them. */
-function namelessTwins(
+const namelessTwins = (
+  publications: readonly Publication[],
+  publication: Publication,
+  platform: AccountPlatform,
+  options?: { isWhole: boolean },
+): Publication[] =>
+  lookalikes(publications, publication, platform, options).filter(({ channels }) => {
+    const state = channels[platform]
+    return mayBeOut(state) && !state?.url
+  })
+
+/** In a copy of the library, how many earlier slideshows with the same caption may be out as well. */
+function copiedBefore(
+  publications: readonly Publication[],
+  publication: ResumedPublication,
+  platform: AccountPlatform,
+): number {
+  const { isOfCopy, draftId, createdAt } = publication
+  if (!isOfCopy) return 0
+  const before = lookalikes(publications, publication, platform, { isWhole: true }).filter(
+    (post: ResumedPublication) =>
+      post.isOfCopy &&
+      post.channels[platform]?.status === 'ready' &&
+      post.draftId !== draftId &&
+      post.createdAt < createdAt,
+  )
+  return new Set(before.map((post) => post.draftId)).size
+}
+
+function lookalikes(
   publications: readonly Publication[],
   publication: Publication,
   platform: AccountPlatform,
@@ -528,10 +566,7 @@ function namelessTwins(
       accountHandle(other.account) === accountHandle(account) && captionKey(other.caption).includes(compared)
     )
   }
-  return publications.filter((post) => {
-    const state = post.channels[platform]
-    return post.id !== publication.id && mayBeOut(state) && !state?.url && looksTheSame(post)
-  })
+  return publications.filter((post) => post.id !== publication.id && looksTheSame(post))
 }
 
 /**

@@ -904,6 +904,8 @@ test('a post that its owner deleted on one channel goes there once more with oth
 
 test('the post of an earlier attempt does not prove its repetition', async () => {
   const publication = await prepare({ channels: ['tiktok'] })
+  // As in a copy of the library: what is out since is looked for, but a repetition is meant to go out again.
+  room.publisher.holdBack()
   post(room.claim(publication), 'tiktok')
   const again = await room.publisher.republish(publication.id, {
     workspaceId: 'main',
@@ -913,6 +915,7 @@ test('the post of an earlier attempt does not prove its repetition', async () =>
     confirm: 'REPUBLISH_SELECTED_CHANNELS',
     contentReviewed: true,
   })
+  expect(again).not.toHaveProperty('isOfCopy')
   const claim = room.claim(again)
   report(claim, 'tiktok', 'submitting')
   const found = proof('tiktok', { signal: 'verified-post', contentMatched: true })

@@ -302,6 +302,7 @@ function republished(
     deletionReport,
     youtubeDeletionReport,
     resumeImmutable,
+    isOfCopy,
     resumeChannels,
     resumedHash,
     resumedFilm,

@@ -71,18 +71,25 @@ test('a client’s key that is replaced does nothing for a brand without AI, unl
 
 test('whoever gives a task to a provider without a key reads that it is not connected; nobody else is named', async () => {
   const anthropic = { id: 'anthropic', name: 'Anthropic', auth: 'api-key', capabilities: { text: true } }
+  const configured = { openai: true, anthropic: false, chatgpt: false }
   const { page } = await open({
     'ai/providers': {
       providers: [openai, anthropic, { id: 'chatgpt', name: 'ChatGPT', subscription: true }],
       preferences: { textProvider: 'openai', imageProvider: 'chatgpt' },
       chatgpt: { signedIn: false },
     },
-    'ai/credentials': { configured: { openai: true, anthropic: false, chatgpt: false }, statuses: {} },
+    'ai/credentials': { configured, statuses: {} },
   })
   await page.getByLabelText('Text', { exact: true }).selectOptions('anthropic')
   await page.getByRole('button', { name: /^(Aufgaben speichern|Save assignments)$/ }).click()
   await expect.element(page.getByText(/^Anthropic (ist nicht verbunden|is not connected)\.$/)).toBeVisible()
   expect(page.getByText(/^ChatGPT (ist nicht verbunden|is not connected)\.$/).elements()).toEqual([])
+  // Its key is entered right above.
+  configured.anthropic = true
+  await refreshAiSetup()
+  await expect
+    .element(page.getByText(/^Anthropic (ist nicht verbunden|is not connected)\.$/))
+    .not.toBeInTheDocument()
 })
 
 for (const [id, cure] of [

@@ -1,6 +1,11 @@
 import { CircleCheck } from 'lucide'
 import { type JSX, useState } from 'react'
-import { type ProviderCatalog, RECOMMENDED_TEXT_PROVIDER, refreshAiSetup } from '../../../clients/ai-setup.ts'
+import {
+  type ProviderCatalog,
+  RECOMMENDED_TEXT_PROVIDER,
+  refreshAiSetup,
+  useAiSetup,
+} from '../../../clients/ai-setup.ts'
 import { apiRequest } from '../../../clients/json-request.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { type AiProvider, providersOf } from '../../../features/ai/provider-keys.ts'
@@ -55,8 +60,12 @@ export function AiTaskRouting({
   const [busy, setBusy] = useState(false)
   const [notice, setNotice] = useState('')
   const [error, setError] = useState('')
-  /** Those just chosen that can't do anything yet. */
-  const [unconnected, setUnconnected] = useState<AiProvider[]>([])
+  const { keys, credentials } = useAiSetup()
+  const [justChosen, setJustChosen] = useState<(string | undefined)[]>([])
+  /** They can't do anything until their key is entered, which may be the next thing to happen on this page. */
+  const unconnected = providers.filter(
+    ({ id }) => justChosen.includes(id) && keys === 'ready' && credentials?.configured?.[id] === false,
+  )
   const { selected, preferences = {} } = catalog
   const gone = providers.find(({ id }) => id === catalog.movedFrom)
   const routing: Routing = {
@@ -69,7 +78,7 @@ export function AiTaskRouting({
     setEdits((before) => ({ ...before, ...change }))
     setNotice('')
     setError('')
-    setUnconnected([])
+    setJustChosen([])
   }
   const save = async () => {
     setBusy(true)
@@ -79,10 +88,8 @@ export function AiTaskRouting({
       await apiRequest('ai/preferences', Object.fromEntries(fields.map((field) => [field, routing[field]])), {
         timeoutMs: 8000,
       })
-      const { keys, credentials } = await refreshAiSetup()
-      const chosen = AI_TASK_ROUTES.map(({ provider }) => edits[provider])
-      const lacksKey = ({ id }: AiProvider) => keys === 'ready' && credentials?.configured?.[id] === false
-      setUnconnected(providers.filter((each) => chosen.includes(each.id) && lacksKey(each)))
+      await refreshAiSetup()
+      setJustChosen(AI_TASK_ROUTES.map(({ provider }) => edits[provider]))
       setEdits({})
       setNotice('Aufgabenverteilung gespeichert.')
     } catch (reason) {
