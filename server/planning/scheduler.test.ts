@@ -851,6 +851,16 @@ test('an older copy sends nothing by itself, and of nothing that had yet to go o
   expect(claims.claimAny({ runnerId: 'mac', isFree: true })).toEqual({ job: null, reason: 'none' })
   for (const job of scheduler.jobs())
     expect(whyUnsent(job), job.publicationId).toContain('vielleicht eine Kopie')
+
+  // The other computer may send it then, and only what is out can be found.
+  const [kept] = scheduler.jobs().filter(({ publicationId }) => publicationId === 'later')
+  publication('later', { isOfCopy: true })
+  // In two windows.
+  for (let times = 0; times < 2; times++) scheduler.reschedule(kept!.id, { ...brand, slotAt: kept!.slotAt })
+  clock = Date.parse(kept!.slotAt) + 9 * minute
+  expect(claim().reason).toBe('none')
+  clock += minute
+  expect(claim().send).toMatchObject({ publicationId: 'later' })
 })
 
 test('a publisher that is just finishing ends no plan, however often it is asked', () => {

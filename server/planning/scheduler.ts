@@ -38,6 +38,8 @@ const QUEUE_MS = 60 * 60_000
 const QUEUE_LOOK_MS = 60_000
 /** Somebody looks twice a minute, unless the computer sleeps. */
 const SLEPT_MS = 5 * 60_000
+/** The computer that a library was copied from may send at the same time. By then its post shows, and is found. */
+const COPY_WAITS_MS = 10 * 60_000
 const RETRY_BACKOFF_MS = [2, 5, 10].map((minutes) => minutes * 60_000)
 const MAX_ATTEMPTS = 3
 const RUNNER_LOST_MS = 10 * 60_000
@@ -301,12 +303,13 @@ export function createScheduler({
     const timezone = validTimeZone(input.timezone) ? input.timezone : job.timezone
     const { hint } = requireRoom(publication, { workspaceId, at: slot, zone: timezone, without: [id] })
     const slotAt = new Date(slot).toISOString()
+    const isKeptInCopy = publication.isOfCopy === true && slotAt === job.slotAt
     const moved = store.transaction(
       () => {
         const { reviewToken } = publication
         publisher.schedule(publication.id, { reviewToken, scheduledAt: slotAt, mode: 'auto-at-slot' })
         const cleared = {
-          retryAt: null,
+          retryAt: isKeptInCopy ? new Date(slot + COPY_WAITS_MS).toISOString() : null,
           confirmedAt: null,
           waitedAt: null,
           claimToken: null,
