@@ -92,8 +92,6 @@ export async function startFakeProviders(): Promise<FakeProviders> {
   const server = createServer(async (incoming, response) => {
     const request = await readRequest(incoming)
     const behaviour = fakes.behave(request, fakes.requests.push(request) - 1)
-    // Others may be asked, and write something else, while this one thinks.
-    const { answer } = fakes
     if (behaviour === 'hang') return
     if (behaviour === 'drop') return void incoming.socket.destroy()
     if (behaviour === 'stall' || behaviour === 'cut') {
@@ -120,7 +118,7 @@ export async function startFakeProviders(): Promise<FakeProviders> {
         : { status: 401, code: 'invalid_api_key' }
       return fail(response, refusal)
     }
-    const reply = await provider.reply(request, { ...fakes, answer, behaviour })
+    const reply = await provider.reply(request, { ...fakes, behaviour })
     if (!reply) return fail(response, { status: 400, code: 'invalid_request' })
     if (Buffer.isBuffer(reply)) response.setHeader('Content-Type', 'audio/mpeg').end(reply)
     else response.setHeader('Content-Type', 'application/json').end(JSON.stringify(reply))
