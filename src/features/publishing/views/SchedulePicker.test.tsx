@@ -8,17 +8,19 @@ afterEach(() => vi.restoreAllMocks())
 
 const inDays = (days: number) => new Date(Date.now() + days * 86_400_000)
 
+const post = {
+  channels: ['tiktok'],
+  busy: false,
+  held: false,
+  lacks: '',
+  initialSlotAt: null,
+  onPick: vi.fn(),
+}
+
 test('a date is typed without a pause between year and hour; one beyond 30 days is refused before the post is prepared', async () => {
   const onConfirm = vi.fn()
-  const post = {
-    channels: ['tiktok'],
-    busy: false,
-    held: false,
-    lacks: '',
-    onPick: vi.fn(),
-    initialSlotAt: inDays(1).toISOString(),
-  }
-  await render(<SchedulePicker {...post} onConfirm={onConfirm} onCancel={vi.fn()} onWithout={undefined} />)
+  const planned = { ...post, initialSlotAt: inDays(1).toISOString() }
+  await render(<SchedulePicker {...planned} onConfirm={onConfirm} onCancel={vi.fn()} onWithout={undefined} />)
   const field = page.getByLabelText('Datum und Uhrzeit')
   const confirm = page.getByRole('button', { name: 'Schedule' })
   const type = async (days: number) => {
@@ -45,14 +47,6 @@ test('a device that slept past the time on offer shows the next one when it wake
     Response.json({ slotAt: Date.now() < Date.parse(evening) ? evening : tomorrow }),
   )
   const onConfirm = vi.fn()
-  const post = {
-    channels: ['tiktok'],
-    busy: false,
-    held: false,
-    lacks: '',
-    initialSlotAt: null,
-    onPick: vi.fn(),
-  }
   await render(<SchedulePicker {...post} onConfirm={onConfirm} onCancel={vi.fn()} onWithout={undefined} />)
   const confirm = page.getByRole('button', { name: 'Schedule' })
   await expect.element(confirm).toBeEnabled()
@@ -67,14 +61,6 @@ test('a device that slept past the time on offer shows the next one when it wake
 
 test('where no times are set, a chosen time that has passed over night can no longer be confirmed', async () => {
   vi.spyOn(window, 'fetch').mockImplementation(async () => Response.json({ slotAt: null }))
-  const post = {
-    channels: ['tiktok'],
-    busy: false,
-    held: false,
-    lacks: '',
-    initialSlotAt: null,
-    onPick: vi.fn(),
-  }
   await render(<SchedulePicker {...post} onConfirm={vi.fn()} onCancel={vi.fn()} onWithout={undefined} />)
   const confirm = page.getByRole('button', { name: 'Schedule' })
   await expect.element(confirm).toBeEnabled()
