@@ -275,8 +275,9 @@ const checks: Record<string, (context: { origin: string; window: BaseWindow }) =
 
   async 'each load may name its own user agent'({ origin, window }) {
     const { webContents } = addView(window)
-    await webContents.loadURL(`${origin}/`)
+    // Known before the first page.
     const usual = webContents.getUserAgent()
+    await webContents.loadURL(`${origin}/`)
     assert.equal(await webContents.executeJavaScript('navigator.userAgent'), usual)
     await webContents.loadURL(`${origin}/away`, { userAgent: 'Contract/1.0' })
     assert.equal(webContents.getUserAgent(), 'Contract/1.0')

@@ -1,7 +1,9 @@
+import { spawnSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { EventEmitter } from 'node:events'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { WebPreferences } from 'electron'
+import { findBrowser } from '../../scripts/find-browser.ts'
 import { type BridgeNames, isolatedHalf, pageHalf } from './bridge.ts'
 import { desk } from './desk.ts'
 import { refusableEvent, refuseUse } from './event.ts'
@@ -92,8 +94,14 @@ const errorNumbers: Record<string, number> = {
 }
 const mediaWorld = 'standin-media'
 let nextId = 1
-/** Known once any page has opened. */
+/** What pages say of themselves, known once any has opened. */
 let usualAgent = ''
+
+/** The same, for whoever asks before: the runtime answers at once, and a slow machine's first page takes seconds. */
+function agentOfProgram(): string {
+  const major = /\d+/.exec(spawnSync(findBrowser(), ['--version'], { encoding: 'utf8' }).stdout)?.[0]
+  return `Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko) HeadlessChrome/${major}.0.0.0 Safari/537.36`
+}
 
 function withoutFragment(url: string): string {
   return url.replace(/#.*$/, '')
@@ -223,7 +231,9 @@ export class WebContents extends EventEmitter {
   }
 
   getUserAgent(): string {
-    return this.userAgent || usualAgent
+    if (this.userAgent) return this.userAgent
+    usualAgent ||= agentOfProgram()
+    return usualAgent
   }
 
   setWindowOpenHandler(handler: WindowOpenHandler): void {
