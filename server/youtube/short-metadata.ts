@@ -15,6 +15,9 @@ const gap = '\n\n'
 /** By this, anybody finds the publication of a video again. */
 const markerOf = (publicationId: string) => `dividaro-publication-id:${publicationId}`
 
+export const isMarked = (description: unknown, publicationId: string): boolean =>
+  textForm(description).split(/\s/).includes(markerOf(publicationId))
+
 export function withPublicationMarker(description: string, publicationId: string): string {
   const marker = markerOf(publicationId)
   if (description.includes(marker)) return description

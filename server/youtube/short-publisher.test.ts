@@ -252,6 +252,18 @@ test('a service that was killed during an upload never repeats it by itself, and
   })
 })
 
+test('of two computers with the same library, only one sends its Short, and both know it', async () => {
+  const [one, other] = [await connectedRoom(), await connectedRoom()]
+  const first = await one.publisher.publish({ publicationId: 'one', videoPath: one.videoPath })
+  const post = { publicationId: 'one', videoPath: other.videoPath }
+  expect(await other.publisher.publish(post)).toEqual(first)
+  expect(youtube.videos).toHaveLength(1)
+  // The next one of the same film is another post.
+  const next = { publicationId: 'one-2', videoPath: await aVideoFile(other.data, 'tee') }
+  expect(await other.publisher.publish(next)).toMatchObject({ status: 'published' })
+  expect(youtube.videos).toHaveLength(2)
+})
+
 const video = (uploadStatus: string, privacyStatus = 'public', channelId = 'UC1') => ({
   snippet: { channelId },
   status: { uploadStatus, privacyStatus, rejectionReason: 'duplicate' },

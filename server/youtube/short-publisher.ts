@@ -13,7 +13,7 @@ import { writeFileAtomically } from '../core/atomic-file.ts'
 import { KeychainError } from '../core/secure-credentials.ts'
 import { createWorkQueue } from '../core/work-queue.ts'
 import { assertChunkSize, UPLOAD_CHUNK_BYTES, uploadVideo } from './resumable-upload.ts'
-import { withPublicationMarker } from './short-metadata.ts'
+import { isMarked, withPublicationMarker } from './short-metadata.ts'
 import { verifyVideo } from './short-verdict.ts'
 import { openStateFile } from './state-file.ts'
 import type { FetchImpl } from './token-requests.ts'
@@ -226,7 +226,7 @@ export function createYoutubeShortPublisher({
 
   /** Proves that the credential still belongs to the channel. */
   async function checkChannel(account: YoutubeAccount) {
-    const { token, answer } = await readAs(account, 'channels?part=id,snippet&mine=true')
+    const { token, answer } = await readAs(account, 'channels?part=id,snippet,contentDetails&mine=true')
     const [channel] = recordsOf(answer.items)
     const id = textForm(channel?.id)
     if (id !== account.channelId) {
@@ -234,7 +234,22 @@ export function createYoutubeShortPublisher({
         `Authenticated YouTube channel mismatch: expected ${account.channelId}, received ${id || 'none'}.`,
       )
     }
-    return { id, title: textForm(recordOf(channel?.snippet).title) || null, token }
+    const uploads = textForm(recordOf(recordOf(channel?.contentDetails).relatedPlaylists).uploads)
+    return { id, title: textForm(recordOf(channel?.snippet).title) || null, uploads, token }
+  }
+
+  /** Another computer with a copy of this library may have sent it: each Short names its post. */
+  async function findUploaded(publicationId: string, uploads: string, token: string): Promise<string> {
+    const query = new URLSearchParams({
+      part: 'snippet,contentDetails',
+      playlistId: uploads,
+      maxResults: '50',
+    })
+    const { items } = await read(`playlistItems?${query}`, token)
+    const found = recordsOf(items).find(({ snippet }) =>
+      isMarked(recordOf(snippet).description, publicationId),
+    )
+    return textForm(recordOf(found?.contentDetails).videoId)
   }
 
   async function readBack(
@@ -379,8 +394,11 @@ export function createYoutubeShortPublisher({
     let accessToken: string | undefined
     let mayHaveBegun = false
     try {
-      const { token } = await checkChannel(account)
+      const { token, uploads } = await checkChannel(account)
       accessToken = token
+      // A channel without videos has no such list, and nothing else that keeps it away holds up a Short.
+      const known = await findUploaded(publicationId, uploads, token).catch(() => '')
+      if (known) return await afterUpload(claim, known, token)
       await writeFileAtomically(beginningOf(publicationId), claim.createdAt)
       update(publicationId, { uploadBegun: true })
       mayHaveBegun = true

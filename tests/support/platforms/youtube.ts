@@ -233,7 +233,8 @@ export async function startYoutube() {
       (video) => isThere(video) && video.channelId.replace('UC', 'UU') === query.get('playlistId'),
     )
     need(own.length > 0, 404, 'playlistNotFound')
-    return { body: { items: own.reverse().map(({ id }) => ({ contentDetails: { videoId: id } })) } }
+    const items = own.reverse().map(({ id, snippet }) => ({ snippet, contentDetails: { videoId: id } }))
+    return { body: { items } }
   }
 
   function readNumbers(query: URLSearchParams): Answer {
