@@ -386,7 +386,7 @@ test.each([
     } else {
       room.store.put('draft', aDraft({ id: 'next' }))
       const images = [await aSlidePicture(3), await aSlidePicture(4)]
-      const request = await aReviewedRequest({ draftId: 'next', channels: ['tiktok'], images })
+      const request = await aReviewedRequest({ draftId: 'next', channels: ['tiktok', 'instagram'], images })
       const planned = await publisher.prepare(request)
       publicationId = planned.id
       const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
@@ -402,9 +402,18 @@ test.each([
       claim = room.claim(publisher.history().find(({ id }) => id === publicationId)!)
     }
     const url = postOnPlatform('content')
+    const posted = publisher.history().find(({ id }) => id === publicationId)
+    const reel = share(posted?.captions.instagram ?? '')
+    // A backup may be a week old.
+    for (const later of what.startsWith('waited') ? ['One', 'Two', 'Three', 'Four', 'Five'] : []) {
+      postOnPlatform('content', later)
+      share(later)
+    }
     views = start()
-    const found = await views.findPostedByHand({ publicationId, workspaceId: 'main' }, 'tiktok')
-    expect(found).toMatchObject({ signal: 'verified-post', url })
+    const look = (platform: AccountPlatform) =>
+      views.findPostedByHand({ publicationId, workspaceId: 'main' }, platform)
+    expect(await look('tiktok')).toMatchObject({ signal: 'verified-post', url })
+    if (posted?.channels.instagram) expect(await look('instagram')).toMatchObject({ url: reel })
   },
   30_000,
 )

@@ -19,7 +19,8 @@ import { type DecisionLog, FATAL_STEP } from './publisher-settings.ts'
 const { tiktok: TIKTOK, instagram: INSTAGRAM } = ACCOUNT_ORIGINS
 export const STUDIO_CONTENT = `${TIKTOK}/tiktokstudio/content?lang=en`
 const GRID_LIMIT_MS = 12_000
-const INSTAGRAM_TILES = 4
+/** Three may be pinned. Where one more is older, all that follow are. */
+const OLDER_TILES = 4
 /** Where a reel may stand; photos stand in the first alone. */
 const INSTAGRAM_TABS = ['', 'reels/']
 
@@ -275,10 +276,12 @@ export async function readBackTikTokPost(
   for (;;) {
     const posts = only
       ? [tiktokPostAt(only)]
-      : (await newestTikTokPosts(page, handle))
-          .filter(({ createdAt, url }) => (createdAt ?? 0) >= createdAfter && mayBe({ known, among }, url))
-          .slice(0, maxPosts)
-    for (const post of posts) {
+      : (await newestTikTokPosts(page, handle)).filter(
+          ({ createdAt, url }) => (createdAt ?? 0) >= createdAfter && mayBe({ known, among }, url),
+        )
+    const likely =
+      posts.length > maxPosts ? await alikeFirst(page, { account: handle, caption }, posts) : posts
+    for (const post of likely.slice(0, maxPosts)) {
       await open(page, post.url)
       const detail = until(
         () => page.driver.page('tiktok-post-detail', { account: handle, caption, isWhole }),
@@ -291,6 +294,19 @@ export async function readBackTikTokPost(
     if (clockMs() + retryMs >= deadline) return undefined
     await pause(retryMs)
   }
+}
+
+/** To open each of many newer ones would take minutes. The list of contents knows what they say. */
+async function alikeFirst(
+  page: ReadPage,
+  { account, caption }: Pick<ExpectedPost, 'account' | 'caption'>,
+  posts: readonly FoundPost[],
+): Promise<readonly FoundPost[]> {
+  await open(page, STUDIO_CONTENT)
+  const list = readStudioList(page.driver, { account, expectedCaption: caption }, GRID_LIMIT_MS)
+  const { rows } = await settled(list, { rows: [] })
+  const alike = rows.filter((row) => row.captionMatched || row.captionPrefixMatched).map(({ id }) => id)
+  return posts.toSorted((a, b) => Number(alike.includes(b.id)) - Number(alike.includes(a.id)))
 }
 
 function tiktokPostAt(url: string): FoundPost {
@@ -313,9 +329,8 @@ export async function reconcileInstagramAfterSubmit(
     try {
       await openInstagramProfile(page, handle, tab)
       const posts = await readInstagramGrid(page, handle)
-      // Pinned ones and those that were sent since take none of the places.
-      const unknown = posts.filter((post) => mayBe({ known, among }, post))
-      for (const url of unknown.slice(0, INSTAGRAM_TILES)) {
+      let older = 0
+      for (const url of posts.filter((post) => mayBe({ known, among }, post))) {
         await openPost(page, url)
         const detail = until(
           () => page.driver.page('instagram-post-detail', { account: handle, caption, isWhole }),
@@ -324,8 +339,10 @@ export async function reconcileInstagramAfterSubmit(
           10_000,
         )
         const post = await settled(detail, undefined)
-        const isTheOne = post?.captionMatched && post.accountMatched && (post.postedAt ?? 0) >= createdAfter
-        if (isTheOne && post.postedAt) return { url, postedAt: post.postedAt }
+        const postedAt = post?.postedAt ?? 0
+        if (postedAt < createdAfter) {
+          if (++older === OLDER_TILES) break
+        } else if (post?.captionMatched && post.accountMatched) return { url, postedAt }
       }
     } catch (error) {
       if (FATAL_STEP.test(messageOf(error))) throw error

@@ -100,6 +100,9 @@ export interface PlannedJob {
 
 /** German. */
 export const SHORT_UNPLANNED = 'Geplant. Der Short aus dem früheren Termin hat jetzt keinen Termin mehr.'
+/** In a copy of the library, a post that keeps its time goes out later. German. */
+export const LATER_IN_COPY =
+  'Geht zehn Minuten nach seinem Termin raus, falls ihn noch ein anderer Computer sendet.'
 
 export function createScheduleJob({
   idempotencyKey = newRequestId(),

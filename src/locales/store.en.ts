@@ -1,5 +1,6 @@
 export default {
   'Termin behalten': 'Keep its time',
+  'Geht zehn Minuten nach seinem Termin raus, falls ihn noch ein anderer Computer sendet.': 'Goes out ten minutes after its time, in case another computer still sends it.',
   'Vielleicht ist das nicht der neueste Stand deiner Bibliothek.': 'This may not be the latest state of your library.',
   'Geplantes und Automationen warten im Plan auf dich. Prüfe zuerst, was schon rausgegangen ist, und ob Radarez noch auf einem anderen Computer postet.': 'Planned posts and automations wait for you in the plan. First check what has gone out already, and whether Radarez still posts from another computer.',
   'Deine Bibliothek ist vielleicht eine Kopie. Prüfe, ob der Beitrag schon raus ist.': 'Your library may be a copy. Check whether the post is out already.',

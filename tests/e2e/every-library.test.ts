@@ -435,7 +435,7 @@ describe('an older copy that is put back', () => {
     ]
     await expect.poll(scheduled).toMatchObject(kept)
     isKept.resolve()
-    await other.getByText(/^Scheduled for/).waitFor()
+    await other.getByText('ten minutes after its time').waitFor()
     expect(await scheduled()).toMatchObject(kept)
   }
 })

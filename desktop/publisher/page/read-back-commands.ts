@@ -156,7 +156,7 @@ export const readBackCommands = {
     const text = bodyText()
     const saysEmpty = /no posts yet|noch keine beiträge|share photos|teile fotos/i.test(text)
     const isNew = /\b0\s+(?:posts|beiträge)\b/i.test(text)
-    return { ready: posts.length > 0 || saysEmpty, posts: posts.slice(0, 8), isNew }
+    return { ready: posts.length > 0 || saysEmpty, posts: posts.slice(0, 12), isNew }
   },
 
   'instagram-post-detail'({ account, caption, isWhole }) {

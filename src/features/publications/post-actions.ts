@@ -2,7 +2,7 @@ import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { currentVisit } from '../../clients/page-history.ts'
 import { brandOf, sendRequest } from '../../clients/publication-recovery.ts'
-import { cancelJob, planNextFree } from '../../clients/schedule-client.ts'
+import { cancelJob, LATER_IN_COPY, planNextFree } from '../../clients/schedule-client.ts'
 import { startPublication } from '../../clients/start-publication.ts'
 import { stopSending } from '../../clients/stop-sending.ts'
 import { untilAnsweredSoon } from '../../clients/until-answered.ts'
@@ -39,7 +39,8 @@ async function plan(post: ListedPublication): Promise<void> {
   const wish = { publicationId, reviewToken, job: planned, workspaceId: brandOf(post) }
   const { job } = await planNextFree(wish)
   // Nobody chose the time, and few of the places with this button show it.
-  showToast({ message: 'Geplant für {when}.', values: { when: slotTime(job.slotAt) } })
+  const when = slotTime(job.slotAt)
+  showToast(job.retryAt ? { message: LATER_IN_COPY } : { message: 'Geplant für {when}.', values: { when } })
 }
 
 /** Takes back its time, or ends the search for posts whose sending ended unclearly. */

@@ -20,6 +20,7 @@ import {
   cancelJob,
   confirmMissedJob,
   createScheduleJob,
+  LATER_IN_COPY,
   type PlannedJob,
   planNextFree,
   readSchedule,
@@ -85,6 +86,7 @@ function plannedNotice({ job, hint, unplanned }: PlannedJob, onResult: ShowResul
   if (hint === 'near-cap') {
     return { message: 'Fast am TikTok-Tageslimit. Plane die nächsten Beiträge für morgen.' }
   }
+  if (job.retryAt) return { message: LATER_IN_COPY }
   return { message: 'Geplant für {when}.', values: { when: weekdayAndTime(job.slotAt) } }
 }
 
