@@ -37,6 +37,7 @@ const texts: Readonly<Record<string, string>> = {
   'Dieser Beitrag zeigt noch die frühere Version. Er bleibt online, bis du ihn im Konto löschst.': 'This post still shows the earlier version. It stays online until you delete it in your account.',
   'Neu vorbereitet gehen dieselben Slides nur dann an denselben Kanal, wenn der bisherige Beitrag gelöscht ist.': 'Prepared anew, the same slides only go to the same channel once the earlier post is deleted.',
   'Diese Beiträge warten auf das Konto und gehen erst weiter, wenn du es wieder verbindest:': 'These posts are waiting for this account and only go on once you connect it again:',
+  'Diese Beiträge bekommen ihren Short erst, wenn du den Kanal wieder verbindest:': 'These posts only get their Short once you connect the channel again:',
   'Diese Automationen bereiten weiter Beiträge vor, bis du sie unter Planen pausierst:': 'These automations keep preparing posts until you pause them under Plan:',
   'LinkedIn hat vor Kurzem schon einen Beitrag mit diesem Text bekommen und keinen zweiten angenommen. Sieh zuerst in deinem Konto nach.': 'LinkedIn recently got a post with this text and did not take a second one. Check your account first.',
   'LinkedIn nimmt von dieser Radarez-Version nichts mehr an. Es wurde nichts gepostet. Aktualisiere Radarez.': 'LinkedIn no longer accepts posts from this version of Radarez. Nothing was posted. Update Radarez.',

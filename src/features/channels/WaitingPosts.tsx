@@ -14,7 +14,7 @@ interface WaitingPostsProps {
   isFor: (post: ListedPublication) => boolean
 }
 
-/** Which posts can't go out without an account; nothing when there are none. */
+/** Which posts can't go out without an account, or lack their Short; nothing when there are none. */
 export function WaitingPosts({ workspaceId, channel, isFor }: WaitingPostsProps): JSX.Element | null {
   const { t } = useLocale()
   const [posts, setPosts] = useState<readonly ListedPublication[]>([])
@@ -26,7 +26,14 @@ export function WaitingPosts({ workspaceId, channel, isFor }: WaitingPostsProps)
   const more = waiting.length - MOST_NAMED
   return (
     <div className="waiting-posts">
-      <p>{t('Diese Beiträge warten auf das Konto und gehen erst weiter, wenn du es wieder verbindest:')}</p>
+      <p>
+        {t(
+          channel === 'youtube'
+            ? // Nothing else waits for it.
+              'Diese Beiträge bekommen ihren Short erst, wenn du den Kanal wieder verbindest:'
+            : 'Diese Beiträge warten auf das Konto und gehen erst weiter, wenn du es wieder verbindest:',
+        )}
+      </p>
       <ul>
         {waiting.slice(0, MOST_NAMED).map(({ id, title }) => (
           <li key={id}>{title || t('Gespeicherter Beitrag')}</li>
