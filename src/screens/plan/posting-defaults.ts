@@ -14,19 +14,22 @@ export const defaultRhythm = (channel: AutomationChannel): EditedRhythm => ({
   enabled: true,
 })
 
-/** For channels that an automation fills without posting times of their own. It posts to all of them at once: they add no day. */
+/**
+ * For channels that an automation fills without posting times of their own. It posts to all of them at once: they add no
+ * day and no time to those that it has.
+ */
 export function addedRhythms(
   channels: readonly AutomationChannel[],
   wanted: readonly AutomationChannel[],
   rhythms: readonly PostingRhythm[],
 ): EditedRhythm[] {
-  const isFollowed = ({ channel, enabled, times }: PostingRhythm) =>
-    enabled !== false && times.length > 0 && channels.includes(channel)
-  const weekdays = WEEK.filter((day) =>
-    rhythms.some((rhythm) => isFollowed(rhythm) && rhythm.weekdays.includes(day)),
+  const followed = rhythms.find(
+    ({ channel, enabled, times }) => enabled !== false && times.length > 0 && channels.includes(channel),
   )
   return wanted.map((channel) => ({
     ...defaultRhythm(channel),
-    ...(weekdays.length > 0 && { weekdays }),
+    ...(followed && { weekdays: followed.weekdays, times: followed.times }),
   }))
 }
+
+export const hasUsualTimes = ({ times }: EditedRhythm): boolean => String(times) === String(DEFAULT_TIMES)

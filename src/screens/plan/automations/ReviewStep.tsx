@@ -123,7 +123,7 @@ export function ReviewStep({ editor, onEditTimes }: ReviewStepProps): JSX.Elemen
 
 function Times({ editor, onEditTimes }: ReviewStepProps) {
   const { t } = useLocale()
-  const { value, change, followsTimes, offeredTimes, filledTimes, withoutTimes, toggleTime } = editor
+  const { value, change, followsTimes, offeredTimes, filledTimes, usualTimesFor, toggleTime } = editor
   if (!followsTimes) {
     const { times, timezone } = value.schedule
     const followTimes = () =>
@@ -157,12 +157,12 @@ function Times({ editor, onEditTimes }: ReviewStepProps) {
         />
       )}
       <p className="field-hint">
-        {withoutTimes.length > 0
+        {usualTimesFor.length > 0
           ? t(
-              withoutTimes.length === 1
+              usualTimesFor.length === 1
                 ? '{channels} hat noch keine Postingzeiten. Beim Speichern werden 9:00 und 18:00 angelegt.'
                 : '{channels} haben noch keine Postingzeiten. Beim Speichern werden 9:00 und 18:00 angelegt.',
-              { channels: withoutTimes.map(platformName).join(', ') },
+              { channels: usualTimesFor.map(platformName).join(', ') },
             )
           : t(
               'Ein Entwurf zu jeder markierten Postingzeit. Die Zeiten stellst du unter Postingzeiten ein.',

@@ -17,7 +17,7 @@ import type { Automation, AutomationChannel } from '../../../models/planning/aut
 import type { AutomationsState, ListedAutomation } from '../../../models/planning/automation-views.ts'
 import type { PostingRhythm } from '../../../models/planning/posting-rhythm.ts'
 import { GALLERY_TEMPLATES } from '../../../models/starter/gallery-templates.ts'
-import { addedRhythms } from '../posting-defaults.ts'
+import { addedRhythms, hasUsualTimes } from '../posting-defaults.ts'
 import {
   type AutomationStep,
   automationIssues,
@@ -42,7 +42,7 @@ export interface AutomationEditorProps {
   /** After every save; with `close` the editor is done. */
   onSaved: (
     automation: Automation,
-    outcome: { close: boolean /** Channels that were given posting times. */; newTimes: AutomationChannel[] },
+    outcome: { close: boolean /** Channels that got the usual times. */; newTimes: AutomationChannel[] },
   ) => void
   /** Reads all automations anew. */
   readState: () => Promise<AutomationsState | null>
@@ -188,10 +188,9 @@ export function useAutomationEditor({
     const workspaceId = activeWorkspaceId()
     // Asked anew: times that were not read yet must not be replaced.
     const known = withoutTimes.length > 0 ? (await readSchedule(workspaceId)).rhythms : []
-    const newTimes = channelsWithoutTimes(withoutTimes, known)
-    for (const rhythm of addedRhythms(value.channels, newTimes, known))
-      await saveRhythm(rhythm, { workspaceId })
-    if (newTimes.length > 0) onRhythmSaved()
+    const added = addedRhythms(value.channels, channelsWithoutTimes(withoutTimes, known), known)
+    for (const rhythm of added) await saveRhythm(rhythm, { workspaceId })
+    if (added.length > 0) onRhythmSaved()
     // A template that was deleted since is no change of theirs.
     const basedOn = withoutGone(basis, formats)
     const automation = savedId
@@ -204,7 +203,7 @@ export function useAutomationEditor({
     setStoredTopics([...new Set(topics)].join('\n'))
     // What was typed meanwhile is not saved.
     setSavedContent(content)
-    return { automation, newTimes }
+    return { automation, newTimes: added.filter(hasUsualTimes).map(({ channel }) => channel) }
   }
 
   async function followTestRun(automationId: string, runId: string, isCurrent: () => boolean): Promise<void> {
@@ -241,7 +240,10 @@ export function useAutomationEditor({
     issues,
     isChanged: content !== savedContent,
     followsTimes,
-    withoutTimes,
+    /** Channels that have none, and get these with the next save. */
+    usualTimesFor: addedRhythms(value.channels, withoutTimes, rhythms)
+      .filter(hasUsualTimes)
+      .map(({ channel }) => channel),
     offeredTimes,
     filledTimes,
     testRun,
