@@ -219,7 +219,7 @@ test('a slideshow whose planned post waits for its new version says so, although
   expect(labels).toEqual(['Geplant', 'Entwurf geändert'])
 })
 
-test('a notice no longer asks to check a channel that got its post with a newer one', () => {
+test('nothing asks any more to check a channel that got its post with a newer one', () => {
   const live = { status: 'published', confirmation: 'explicit-success' }
   const before = {
     ...aPublication('before', 'published', 2 * hours),
@@ -247,6 +247,10 @@ test('a notice no longer asks to check a channel that got its post with a newer 
       channels: [{ channel: 'tiktok' }, { channel: 'youtube' }],
     },
   ])
+  // Its search went on after that.
+  const publications = [again, { ...before, youtube: null, updatedAt: new Date(now).toISOString() }]
+  const { all: rows } = sections({ publications }).built
+  expect(draftActivityRow('mugs', { rows, publications })?.status.state).toBe('succeeded')
 })
 
 test('the newer of the two reports of one creation counts', () => {

@@ -402,9 +402,14 @@ export function draftActivityRow(
   { rows, publications }: DraftWork,
 ): ActivityRow | null {
   if (!draftId) return null
-  const [latest, ...earlier] = publications
-    .filter((publication) => publication.draftId === draftId && !publication.trashedAt)
-    .sort((a, b) => Number(isHeldUp(b)) - Number(isHeldUp(a)) || publicationTime(b) - publicationTime(a))
+  const posts = publications.filter((post) => post.draftId === draftId && !post.trashedAt)
+  const [latest, ...earlier] = posts.toSorted(
+    (a, b) =>
+      Number(isHeldUp(b)) - Number(isHeldUp(a)) ||
+      // The search for a post goes on after another one was sent in its place.
+      Number(isSeenTo(a, posts)) - Number(isSeenTo(b, posts)) ||
+      publicationTime(b) - publicationTime(a),
+  )
   // What only waits for its time needs nobody.
   const isBusy = (status: StatusRecord) =>
     isActiveState(status) && !(status.state === 'waiting' && latest && isHeldUp(latest))
