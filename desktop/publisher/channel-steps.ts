@@ -398,6 +398,10 @@ export async function runChannelSteps(
       }
     }
     if (isTikTok && !isAway) {
+      // As on Instagram. Leaving a page that still uploads would end that.
+      const listed = lastReceipt?.diagnostics.inProgress ? undefined : await findInStudio()
+      const proven = listed && studioReceipt(listed, target, music)
+      if (proven) return proven
       throw new ChannelStop(
         `TikTok hat nach dem Klick auf „Posten“ keinen Abschluss gemeldet.${tail} Das TikTok-Fenster bleibt offen – bitte dort prüfen; nicht erneut aus Radarez senden.`,
         { cause: error, composerOpen: true },

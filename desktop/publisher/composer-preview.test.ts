@@ -121,6 +121,9 @@ test('what a stopped run has left filled in may have been posted by hand once it
   // What they have posted there may still be uploading.
   expect([preview.isFilled(view), preview.foundOn('stopped')]).toEqual([true, ['tiktok']])
   expect(preview.foundOn('another')).toEqual([])
+  // It is found on the platform after all.
+  expect(preview.letGo('stopped', 'instagram')).toBe(false)
+  expect([preview.letGo('stopped', 'tiktok'), preview.isFilled(view)]).toEqual([true, false])
 
   isSeen = false
   preview.leaveBehind({ publicationId: 'gone', platform: 'tiktok', view })

@@ -59,7 +59,7 @@ interface ConfirmationOptions {
   replaceService(): void
   /** The interface learns that something has changed. */
   announce(): void
-  finished(news: { publicationId: string; completed: boolean }): void
+  finished(news: { publicationId: string; completed: boolean }, platform: AccountPlatform): void
   timing?: Partial<typeof CONFIRMATION_TIMING>
 }
 
@@ -300,7 +300,7 @@ export function createConfirmationViews(options: ConfirmationOptions): Confirmat
       const receipt = receiptFor(item, url, verification)
       const taken = ask(workspaceId, `/${publicationId}/reconcile`, { ...request, receipt })
       if (await taken.catch(() => undefined)) {
-        finished({ publicationId, completed: true })
+        finished({ publicationId, completed: true }, platform)
         return 'settled'
       }
       // It was found: what is being sent just now must not turn that into nothing.
@@ -492,7 +492,7 @@ export function createConfirmationViews(options: ConfirmationOptions): Confirmat
           url,
           receipt: receiptFor({ account, profileId: context.profileId }, check.url, verification),
         })
-        finished({ publicationId, completed: true })
+        finished({ publicationId, completed: true }, platform)
         return { linked: true, publication: linked }
       } catch (error) {
         return { linked: false, reason: 'rejected', error: messageOf(error) }

@@ -40,10 +40,14 @@ export function createPublishing(
     localOrigin,
     replaceService: context.service.replace,
     announce,
-    finished(news) {
-      const isComposer = addressOf(lifecycle.state().view).includes('/tiktokstudio/upload')
+    finished(news, platform) {
+      const { view, browserVisible } = lifecycle.state()
+      const isComposer =
+        view !== undefined && (preview.isFilled(view) || addressOf(view).includes('/tiktokstudio/upload'))
       // It was found, and the button that still stands there would post it once more.
-      if (news.publicationId === postToCheck && isComposer) lifecycle.hide()
+      const isKept = preview.letGo(news.publicationId, platform)
+      const isInFront = news.publicationId === postToCheck && isComposer
+      if (isInFront || (isKept && !browserVisible)) lifecycle.hide()
       announce()
       tell('publication-finished', news)
     },

@@ -16,8 +16,8 @@ type Stop = [
 ]
 const stops: Stop[] = [
   [
-    'a platform that says nothing after the click',
-    { afterPost: 'nothing' },
+    'a platform that says nothing after the click, and shows the post to nobody',
+    { afterPost: 'nothing', isPrivate: true },
     { message: expect.stringContaining('bleibt offen'), details: { composerOpen: true } },
     1,
   ],
@@ -65,14 +65,19 @@ for (const [name, afterShare, stop] of [
     expect(room.instagram.posts).toEqual([])
   }, 60_000)
 }
-test('a page that crashes right after the click leaves the post unclear, and gets no second one', async () => {
+test('a post that TikTok has taken without a word is not left to its owner, whose button would post it once more', async () => {
+  room.tiktok.treatment.afterPost = 'nothing'
+  const { receipt } = post({}, { receiptTimeoutMs: 4000 })
+  expect(await receipt).toMatchObject({ signal: 'verified-post' })
+}, 60_000)
+test('a page that crashes right after the click gets no second post: the first one is found', async () => {
   room.tiktok.treatment.afterPost = 'nothing'
   const { receipt, view } = post()
   reloadAfterCrash(view.webContents)
-  const stopped = expect(receipt).rejects.toThrow()
+  const found = expect(receipt).resolves.toMatchObject({ signal: 'verified-post' })
   await expect.poll(() => room.tiktok.posts.length, { timeout: 30_000 }).toBe(1)
   view.webContents.debugger.sendCommand('Page.crash').catch(() => {})
-  await stopped
+  await found
   expect(room.tiktok.posts).toHaveLength(1)
 }, 60_000)
 
