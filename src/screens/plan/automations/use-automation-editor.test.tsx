@@ -84,7 +84,11 @@ test('one that was deleted elsewhere shows before its new start that it will no 
 })
 
 test('an automation goes on posting by itself when a channel is added and taken off again before the save', async () => {
-  const autopilot = { consentAt: '2026-01-01T00:00:00.000Z', consentVersion: 1, channels: ['tiktok' as const] }
+  const autopilot = {
+    consentAt: '2026-01-01T00:00:00.000Z',
+    consentVersion: 1,
+    channels: ['tiktok' as const],
+  }
   const initial: AutomationInput = { ...saved, delivery: 'autopilot', autopilot }
   const { result, act } = await renderHook(() =>
     useAutomationEditor({ ...props, initial, automationId: 'a4', formats: null, onSaved() {} }),
