@@ -82,3 +82,19 @@ test('one that was deleted elsewhere shows before its new start that it will no 
   await act(() => result.current.saveAndClose())
   expect(result.current).toMatchObject({ isSaved: false, value: { delivery: 'approval' } })
 })
+
+test('an automation goes on posting by itself when a channel is added and taken off again before the save', async () => {
+  const autopilot = {
+    consentAt: '2026-01-01T00:00:00.000Z',
+    consentVersion: 1,
+    channels: ['tiktok' as const],
+  }
+  const initial: AutomationInput = { ...saved, delivery: 'autopilot', autopilot }
+  const { result, act } = await renderHook(() =>
+    useAutomationEditor({ ...props, initial, automationId: 'a4', formats: null, onSaved() {} }),
+  )
+  await act(() => result.current.setChannels(['tiktok', 'instagram']))
+  expect(result.current.value.delivery).toBe('approval')
+  await act(() => result.current.setChannels(['tiktok']))
+  expect(result.current).toMatchObject({ value: initial, autopilotNote: '', isChanged: false })
+})

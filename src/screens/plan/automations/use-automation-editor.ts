@@ -178,6 +178,7 @@ export function useAutomationEditor({
     setSavedId(null)
     // What was agreed to for the deleted one doesn't hold for a new one.
     change(withoutAutopilot)
+    setAutopilotNote('')
     throw new AppError('Diese Automation wurde inzwischen gelöscht. Du kannst sie neu starten.')
   }
 
@@ -261,6 +262,13 @@ export function useAutomationEditor({
       change({ schedule: { ...value.schedule, times } })
     },
     setChannels(channels: AutomationChannel[]): void {
+      if (autopilotNote && autopilotCovers({ ...basis, channels })) {
+        // Only looked at: what was agreed to still holds, and a phone couldn't agree to it anew.
+        const { delivery, autopilot, autopilotConsent, autopilotAccounts } = basis
+        change({ channels, delivery, autopilot, autopilotConsent, autopilotAccounts })
+        setAutopilotNote('')
+        return
+      }
       const isUncovered = value.delivery === 'autopilot' && !autopilotCovers({ ...value, channels })
       change({
         channels,
