@@ -258,7 +258,7 @@ test('of two computers with the same library, only one sends its Short, and both
   const post = { publicationId: 'one', videoPath: other.videoPath }
   expect(await other.publisher.publish(post)).toEqual(first)
   expect(youtube.videos).toHaveLength(1)
-  // The next one of the same film is another post.
+  // One whose number only begins alike is another post.
   const next = { publicationId: 'one-2', videoPath: await aVideoFile(other.data, 'tee') }
   expect(await other.publisher.publish(next)).toMatchObject({ status: 'published' })
   expect(youtube.videos).toHaveLength(2)
