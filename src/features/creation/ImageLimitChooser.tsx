@@ -160,7 +160,9 @@ function Choices({
     <section className="image-limit">
       <h2 className="image-limit-title">
         {t(cause ?? imageLimitPrompt(limit))}{' '}
-        <InfoTip id={limit.provider === 'api' ? 'settings.imageRoute' : 'settings.chatgptPlan'} />
+        <InfoTip
+          id={hasFailed || limit.provider === 'api' ? 'settings.imageRoute' : 'settings.chatgptPlan'}
+        />
       </h2>
       {reason && !cause && <p className="image-limit-note">{t(reason)}</p>}
       <RecoveryButton recovery={recovery} />
