@@ -9,6 +9,8 @@ describe('a pasted link', () => {
     { pasted: `Look at this (${photo}?lang=en&x=1).`, leadsTo: photo },
     { pasted: `m.tiktok.com/@Some.One/photo/${id}//`, leadsTo: photo },
     { pasted: `https://TikTok.com:443/@Some.One/video/${id}#top`, leadsTo: photo.replace('photo', 'video') },
+    { pasted: `\u2068${photo}\u2069\u200b`, leadsTo: photo },
+    { pasted: photo.replace('@', '%40'), leadsTo: photo },
     { pasted: 'vm.tiktok.com/ZMabc123', leadsTo: 'https://vm.tiktok.com/ZMabc123/' },
     {
       pasted: 'Schau dir Kims Beitrag an! https://tt.site/t/ZMabc123/?_r=1',

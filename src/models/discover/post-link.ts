@@ -20,7 +20,9 @@ export type PostLink =
   | { platform: 'instagram'; kind: 'post'; shortcode: string; mediaType: 'carousel' | 'reel'; url: string }
 
 const LONGEST_TEXT = 4000
-const LINK = /https?:\/\/[^\s<>"'“”‘’]+|(?:(?:www|vm|vt|m)\.)?(?:tiktok|instagram)\.com\/[^\s<>"'“”‘’]+/i
+/** Copied from a chat, a link may end with a character that nobody sees. */
+const LINK =
+  /https?:\/\/[^\s\p{Cf}<>"'“”‘’]+|(?:(?:www|vm|vt|m)\.)?(?:tiktok|instagram)\.com\/[^\s\p{Cf}<>"'“”‘’]+/iu
 
 const tiktokHosts = ['tiktok.com', 'www.tiktok.com', 'm.tiktok.com']
 const shortHosts = ['vm.tiktok.com', 'vt.tiktok.com']
@@ -46,7 +48,7 @@ export function parsePostLink(input: unknown): PostLink | null {
   if (!address || !['http:', 'https:'].includes(address.protocol)) return null
   if (address.username || address.password || !['', '443'].includes(address.port)) return null
   const host = address.hostname.toLowerCase()
-  const path = address.pathname.replace(/\/+$/, '')
+  const path = address.pathname.replace(/^\/%40/, '/@').replace(/\/+$/, '')
   if (tiktokHosts.includes(host)) return tiktokPost(path) ?? shortLink('www.tiktok.com', path)
   if (shareHosts.includes(host)) return shortLink('www.tt.site', path)
   if (shortHosts.includes(host)) return shortLink(host, path)

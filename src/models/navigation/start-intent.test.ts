@@ -9,6 +9,7 @@ const links = [
     gives: { url: post, kind: 'photo', supported: true, handle: 'loma.tea' },
   },
   { text: 'tiktok.com/@a/photo/73000000/more', gives: { url: 'https://www.tiktok.com/@a/photo/73000000' } },
+  { text: `\u2068${post.replace('@', '%40')}\u2069`, gives: { url: post, supported: true } },
   { text: 'm.tiktok.com/@a/video/73000000', gives: { kind: 'video', supported: false, reason: 'video' } },
   { text: 'https://www.tiktok.com/@a/', gives: { kind: 'profile', reason: 'not-a-post' } },
   { text: 'https://www.tiktok.com/@a/photo/7300000', gives: { kind: 'other', reason: 'not-a-post' } },

@@ -70,7 +70,8 @@ function instagramLink(address: WebAddress): SocialLink {
 }
 
 function tiktokLink(address: WebAddress): SocialLink {
-  const [, handle, kind, postId] = /^\/@([\w.]+)\/(photo|video)\/(\d{8,30})/.exec(address.pathname) ?? []
+  const [, handle, kind, postId] =
+    /^\/(?:@|%40)([\w.]+)\/(photo|video)\/(\d{8,30})/.exec(address.pathname) ?? []
   if (!handle || !postId) {
     const isProfile = /^\/@[\w.]+\/?$/.test(address.pathname)
     return unusable('tiktok', {
