@@ -1186,13 +1186,31 @@ test('a republish takes the approved files to the account that is chosen now', a
       accountTargets: undefined,
     }),
   ).rejects.toThrow('mit einer anderen Kanalauswahl')
-  const run = room.publisher.desktopStart(again.id, {
-    workspaceId: 'main',
-    reviewToken: again.reviewToken,
-    confirm: 'XAEGTKV_HHSDAHNN_BAIU',
-    accountTargets: other,
-  })
+  const start = ({ id, reviewToken, accountTargets }: typeof again) =>
+    room.publisher.desktopStart(id, {
+      workspaceId: 'main',
+      reviewToken,
+      confirm: 'XAEGTKV_HHSDAHNN_BAIU',
+      accountTargets,
+    })
+  const run = start(again)
   expect(run.channels).toEqual(['tiktok'])
+  report(run, 'tiktok', 'submitting')
+  const url = addresses.tiktok.replace('my.shop', 'new.shop')
+  report(run, 'tiktok', 'published', proof('tiktok', { account: 'new.shop', profileId: 'tt-9', url }))
+
+  // A phone names no accounts: the channel that was left out gets it where it went before.
+  const elsewhere = await room.publisher.republish(again.id, {
+    ...request,
+    fingerprint: again.fingerprint,
+    requestId: crypto.randomUUID(),
+    channels: ['instagram'],
+    accountTargets: undefined,
+  })
+  expect(start(elsewhere)).toMatchObject({
+    channels: ['instagram'],
+    accountTargets: { instagram: accounts.instagram },
+  })
 
   await rm(join(room.data, 'publications', publication.id), { recursive: true })
   const later = {

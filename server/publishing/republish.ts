@@ -228,6 +228,15 @@ export function createRepublish({ data, publications, video, preparations }: Pub
     })
   }
 
+  /**
+   * Where its slides went, on all channels that it may go to again. One that was sent again on some of them has to know
+   * the accounts of the others, too.
+   */
+  function accountsOf({ republishOf, accountTargets }: StoredPublication): AccountTargets | undefined {
+    const earlier = publications.find(republishOf)
+    return earlier ? { ...accountsOf(earlier), ...accountTargets } : accountTargets
+  }
+
   async function republishOnce(
     id: string,
     sourceId: string,
@@ -243,8 +252,11 @@ export function createRepublish({ data, publications, video, preparations }: Pub
     if (request.youtubeChannelId) await video.resolveChannel(request.youtubeChannelId, request)
     const accountTargets =
       input.accountTargets && social.length
-        ? normalizeAccountTargets(input.accountTargets, social, { allowMissing: false })
-        : source.accountTargets
+        ? {
+            ...accountsOf(source),
+            ...normalizeAccountTargets(input.accountTargets, social, { allowMissing: false }),
+          }
+        : accountsOf(source)
     assertNotThere({ ...source, accountTargets }, request)
     const offered = availableChannels(source)
     if (!channels.every((channel) => offered.includes(channel))) {
