@@ -157,11 +157,13 @@ test('the post of a variant says what it is about, not how it opens', () => {
 })
 
 test('what its person asked for is no part of the post', () => {
-  const idea = 'Mach was über Kräuter,\nbitte ohne Preise'
   const herbs = draft('Mach was über Kräuter, bitte…', 'Herbs', 'Basil on a balcony')
-  const texts = fallbackPublishCopy({ ...herbs, idea })
-  expect(texts.tiktok).toBe('Herbs. Basil on a balcony.')
-  expect(JSON.stringify(texts), 'also its title and hashtags').not.toMatch(/mach|kräuter|bitte/i)
+  // Another idea may have been typed since, and nothing made of it.
+  for (const idea of ['Mach was über Kräuter,\nbitte ohne Preise', 'Fahrräder']) {
+    const texts = fallbackPublishCopy({ ...herbs, idea })
+    expect(texts.tiktok).toBe('Herbs. Basil on a balcony.')
+    expect(JSON.stringify(texts), 'also its title and hashtags').not.toMatch(/mach|kräuter|bitte/i)
+  }
 })
 
 test('a time before the text of its slide keeps its point', () => {

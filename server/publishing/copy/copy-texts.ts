@@ -81,7 +81,7 @@ export function fallbackPublishCopy(draft: Pick<Draft, 'title' | 'brand' | 'slid
   const topic = cleanLine(draftTopic({ ...draft }))
   // The first words of a longer idea are a wish to the AI, and no name.
   const idea = cleanLine(draft.idea)
-  const name = idea !== topic && idea.startsWith(topic.replace(/…$/, '')) ? '' : topic
+  const name = topic.endsWith('…') || (idea !== topic && idea.startsWith(topic)) ? '' : topic
   const brand = cleanLine(draft.brand)
   const [first, ...others] = draft.slides.map((slide) => {
     const { title, body } = mainWords(slide, draft.slides)

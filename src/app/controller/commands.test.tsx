@@ -1379,6 +1379,8 @@ test('a slideshow that is written anew for another idea is named by it, also whe
     if (isLeft) app.commands.loadDraft(aDraft('d2', ['Other']))
     texts.resolve({ slides: [`${topic}: one`, 'Two'].map((title) => ({ title, body: '' })) })
     await writing
+    // Nothing is made of what is typed next.
+    if (!isLeft) createDraftSetters(app, app.get().draft.editor).setTopic('Bicycles')
     if (!isLeft) await app.commands.saveDraft()
     expect(stored.d1).toMatchObject({ title: topic, slides: [{ title: `${topic}: one` }, {}] })
   }

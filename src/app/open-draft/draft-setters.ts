@@ -2,7 +2,7 @@ import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
 import type { EditorContext } from '../../models/editor/slide-operations.ts'
 import { ownBrandName } from '../../models/workspace/workspaces.ts'
 import type { AppController, OpenDraft } from '../controller/app-types.ts'
-import { changeDraft } from './open-draft.ts'
+import { changeDraft, savedTitle } from './open-draft.ts'
 
 export type DraftSetters = Pick<StudioEditorProps, Extract<keyof StudioEditorProps, `set${string}`>>
 
@@ -27,7 +27,11 @@ export function createDraftSetters(app: AppController, editor: EditorContext): D
   return {
     setTopic(next) {
       // What is typed is its person's idea, also where it reads like the name that stood in for one.
-      changeDraft(app, editor, { standInTopic: '' })
+      changeDraft(app, editor, (draft) => ({
+        standInTopic: '',
+        // It names these slides once they are written anew for it. Until then, their post would speak of it.
+        ...(draft.slides.length > 0 && { draftTitle: savedTitle(draft) }),
+      }))
       setTopic(next)
     },
     setFormat: briefSetter('format'),
