@@ -4,7 +4,7 @@ import { addedRhythms } from './posting-defaults.ts'
 
 test('a channel that gets its first posting times adds no day and no time to those of its automation', () => {
   const timezone = 'Asia/Tokyo'
-  const mondays = { channel: 'tiktok', weekdays: [1], times: ['12:00'], timezone, enabled: true } as PostingRhythm
+  const mondays = { channel: 'tiktok', weekdays: [1], times: ['12:00'], timezone } as PostingRhythm
   const addedBeside = (...rhythms: PostingRhythm[]) =>
     addedRhythms(['tiktok', 'instagram'], ['instagram'], rhythms).map((rhythm) => [
       rhythm.weekdays.length,
