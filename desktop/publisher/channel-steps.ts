@@ -375,7 +375,8 @@ export async function runChannelSteps(
     const isAway = leftComposer || (address !== '' && !address.includes('/tiktokstudio/upload'))
     if (!lastReceipt?.diagnostics.inProgress || leftComposer) {
       await driver.check().catch((cause) => {
-        if (!/Anmeldung/.test(messageOf(cause))) return
+        // A security check over the composer holds back the post in it until its owner has passed it there.
+        if (!/Anmeldung/.test(messageOf(cause)) || (isTikTok && !isAway)) return
         throw new ChannelStop(SIGN_IN_AFTER_SUBMIT, { cause, autoConfirm: false })
       })
       if (isTikTok && isAway) {

@@ -1,4 +1,5 @@
 import type { WebContentsView } from 'electron'
+import type { AccountPlatform } from '../../src/models/bridge/account-types.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import type { PartsContext } from '../compose.ts'
 import type { AccountController, NativePublisher, Parts } from '../parts.ts'
@@ -10,6 +11,11 @@ import { createConfirmationViews } from './confirmation-views.ts'
 import { createNativePublisher, type IdleReport } from './native-publisher.ts'
 import { CANCELLED } from './publisher-settings.ts'
 import { createRunRequests } from './run-requests.ts'
+
+interface OpenComposer {
+  view: WebContentsView
+  platform: AccountPlatform
+}
 
 /** Buttons of the question whether a post went out by hand. */
 const POSTED = 0
@@ -29,11 +35,11 @@ export function createPublishing(
   const load = (view: WebContentsView, address: string) => loadUntilDomReady(view, address)
   const { inspectAccount, resolveForPublication: resolveAccount } = accounts
   /** Shown once the run has ended: nobody should work in a page that is still being driven. */
-  let needsPerson: WebContentsView | undefined
+  let needsPerson: OpenComposer | undefined
   /** Where the run works, or has just worked. */
   let workplace: WebContentsView | undefined
-  /** The post of the last run that left a page for its owner to look at. */
-  let postToCheck: string | undefined
+  /** What the last run left for its owner to look at. */
+  let toCheck: (OpenComposer & { publicationId: string }) | undefined
 
   const proofs = createConfirmationViews({
     parts,
@@ -42,12 +48,11 @@ export function createPublishing(
     announce,
     finished(news, platform) {
       const { view, browserVisible } = lifecycle.state()
-      const isComposer =
-        view !== undefined && (preview.isFilled(view) || addressOf(view).includes('/tiktokstudio/upload'))
-      // It was found, and the button that still stands there would post it once more.
-      const isKept = preview.letGo(news.publicationId, platform)
-      const isInFront = news.publicationId === postToCheck && isComposer
-      if (isInFront || (isKept && !browserVisible)) lifecycle.hide()
+      const isLeft = toCheck?.publicationId === news.publicationId && toCheck.platform === platform
+      const isOnTikTok = isLeft && addressOf(toCheck?.view).includes('/tiktokstudio/upload')
+      const composer = preview.letGo(news.publicationId, platform) ?? (isOnTikTok ? toCheck?.view : undefined)
+      // It was found, and the button that still stands there would post it once more. Whoever is somewhere else stays there.
+      if (composer && (view === composer || !browserVisible)) lifecycle.hide()
       announce()
       tell('publication-finished', news)
     },
@@ -79,11 +84,14 @@ export function createPublishing(
     if (window.isDestroyed()) return
     lifecycle.finishBackground()
     leaveWorkplace({ parkAccounts: completed })
-    const view = needsPerson
+    const composer = needsPerson && { ...needsPerson, publicationId }
     needsPerson = undefined
-    postToCheck = view && publicationId
+    toCheck = composer
     try {
-      if (view) stack.setShownView(view)
+      if (composer) stack.setShownView(composer.view)
+      composer?.view.webContents.once('did-navigate', () => {
+        if (toCheck === composer) toCheck = undefined
+      })
     } catch {
       // Its profile has been removed meanwhile.
     }
@@ -109,8 +117,8 @@ export function createPublishing(
     },
     wasInFront: lifecycle.wasInFront,
     onIdle: endRun,
-    onAttention({ view }) {
-      needsPerson = view
+    onAttention({ view, platform }) {
+      needsPerson = view && { view, platform }
     },
     onAttentionResolved: backToApp,
     onChannelSettled({ publicationId, platform, view, isFilled }) {

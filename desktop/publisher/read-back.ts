@@ -325,20 +325,26 @@ export async function reconcileInstagramAfterSubmit(
 ): Promise<{ url: string; postedAt: number } | undefined> {
   const handle = accountHandle(account)
   if (!handle) return undefined
+  const read = async (url: string) => {
+    await openPost(page, url)
+    const detail = until(
+      () => page.driver.page('instagram-post-detail', { account: handle, caption, isWhole }),
+      (post) => post.url && post.postedAt,
+      'Instagram-Beitrag nicht geladen.',
+      10_000,
+    )
+    return settled(detail, undefined)
+  }
+  /** Reels stand in both lists. */
+  const opened = new Map<string, Awaited<ReturnType<typeof read>>>()
   for (const tab of isReel ? INSTAGRAM_TABS : ['']) {
     try {
       await openInstagramProfile(page, handle, tab)
       const posts = await readInstagramGrid(page, handle)
       let older = 0
       for (const url of posts.filter((post) => mayBe({ known, among }, post))) {
-        await openPost(page, url)
-        const detail = until(
-          () => page.driver.page('instagram-post-detail', { account: handle, caption, isWhole }),
-          (post) => post.url && post.postedAt,
-          'Instagram-Beitrag nicht geladen.',
-          10_000,
-        )
-        const post = await settled(detail, undefined)
+        const post = opened.get(url) ?? (await read(url))
+        opened.set(url, post)
         const postedAt = post?.postedAt ?? 0
         if (postedAt < createdAfter) {
           if (++older === OLDER_TILES) break

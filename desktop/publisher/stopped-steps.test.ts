@@ -21,6 +21,13 @@ const stops: Stop[] = [
     { message: expect.stringContaining('bleibt offen'), details: { composerOpen: true } },
     1,
   ],
+  [
+    'a security check after the click, which only its owner can pass,',
+    { afterPost: 'check' },
+    { details: { composerOpen: true } },
+    0,
+    1,
+  ],
   ['no sound to choose', { isSilent: true }, { message: expect.stringContaining('auswählbarer Sound') }, 0],
   ['a session that has ended', { isSignedOut: true }, { message: expect.stringContaining('Anmeldung') }, 0],
   [

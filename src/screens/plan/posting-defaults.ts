@@ -22,13 +22,14 @@ export function addedRhythms(
   channels: readonly AutomationChannel[],
   wanted: readonly AutomationChannel[],
   rhythms: readonly PostingRhythm[],
-): EditedRhythm[] {
+): (EditedRhythm & { timezone?: string })[] {
   const followed = rhythms.find(
     ({ channel, enabled, times }) => enabled !== false && times.length > 0 && channels.includes(channel),
   )
   return wanted.map((channel) => ({
     ...defaultRhythm(channel),
-    ...(followed && { weekdays: followed.weekdays, times: followed.times }),
+    // Elsewhere, noon is another time.
+    ...(followed && { weekdays: followed.weekdays, times: followed.times, timezone: followed.timezone }),
   }))
 }
 

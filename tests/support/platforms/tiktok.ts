@@ -22,9 +22,9 @@ export interface TikTokTreatment {
   uploadMs: number
   /**
    * What follows the last click. `login`: the session has ended, and nothing is taken. `lost`: the list of contents, and
-   * nothing is taken.
+   * nothing is taken. `check`: nothing is taken until its user has proven to be no machine.
    */
-  afterPost: 'content' | 'review' | 'question' | 'nothing' | 'away' | 'login' | 'lost'
+  afterPost: 'content' | 'review' | 'question' | 'nothing' | 'away' | 'login' | 'lost' | 'check'
   /** It says "Photos published" as soon as it has the post, and builds its list of contents in place a moment later. */
   saysSo: boolean
   /** Its account posted for itself alone last time, so it does again. */
@@ -320,6 +320,7 @@ ${treatment.hasLatePicture ? '<img alt="" src="/late.png">' : ''}
     location.href = treatment.afterPost === 'away' ? '/explore' : '/tiktokstudio/content'
   }
   at('post').onclick = () => {
+    if (treatment.afterPost === 'check') return document.body.insertAdjacentHTML('beforeend', '<div id="captcha">Drag the slider</div>')
     if (treatment.afterPost !== 'question') return send()
     document.body.insertAdjacentHTML('beforeend', '<div role="dialog" id="confirm">Checks are still running. <button>Post now</button></div><div style="position: fixed; inset: 0; background: white">Cookies</div>')
     document.querySelector('#confirm button').onclick = send

@@ -190,7 +190,7 @@ export function useAutomationEditor({
     // Asked anew: times that were not read yet must not be replaced.
     const known = withoutTimes.length > 0 ? (await readSchedule(workspaceId)).rhythms : []
     const added = addedRhythms(value.channels, channelsWithoutTimes(withoutTimes, known), known)
-    for (const rhythm of added) await saveRhythm(rhythm, { workspaceId })
+    for (const { timezone, ...rhythm } of added) await saveRhythm(rhythm, { timezone, workspaceId })
     if (added.length > 0) onRhythmSaved()
     // A template that was deleted since is no change of theirs.
     const basedOn = withoutGone(basis, formats)
