@@ -58,11 +58,17 @@ test('a slideshow is opened, edited and taken along as pictures', async () => {
   expect(complaints).toEqual([])
 })
 
-test('a slideshow with a great many words is taken along, too', async () => {
+test('a slideshow with a great many words is taken along, too, with what was written for its post', async () => {
   const layer = { type: 'text', text: '€'.repeat(500), x: 0, y: 0, width: 0.5, height: 0.1, visible: false }
   const layers = Array.from({ length: 20 }, (_, at) => ({ ...layer, id: `layer-${at}` }))
   const slides = Array.from({ length: 6 }, (_, at) => ({ title: `Price ${at + 1}`, body: '', layers }))
-  await service.request('/api/drafts', { body: { title: 'All prices', brand: 'My shop', slides } })
+  const { body: draft } = await service.request('/api/drafts', {
+    body: { title: 'All prices', brand: 'My shop', slides },
+  })
+  const edit = { tiktok: 'What it costs, and why.', hashtags: ['#prices'] }
+  for (const body of [{ edit }, { release: true }]) {
+    await service.request(`/api/drafts/${draft.id}/publish-copy`, { body })
+  }
   const { page } = await openPage(service.url)
   await page.getByRole('button', { name: 'All prices' }).first().click()
   const download = page.waitForEvent('download')
@@ -70,6 +76,7 @@ test('a slideshow with a great many words is taken along, too', async () => {
   await page.getByRole('menuitem', { name: 'Download all slides' }).click()
   const archive = unzipSync(await readFile(await (await download).path()))
   expect(JSON.parse(new TextDecoder().decode(archive['draft.json'])).slides[5].layers).toHaveLength(20)
+  expect(new TextDecoder().decode(archive['caption.txt'])).toBe('What it costs, and why.\n\n#prices')
 })
 
 test('what was written, replaced or removed shows at once and can be undone', async () => {

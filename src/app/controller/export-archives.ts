@@ -13,6 +13,7 @@ import { type JsonRecord, listOf, recordOf } from '../../models/core/json.ts'
 import { textForm } from '../../models/core/text.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import { hasPendingImages } from '../../models/drafts/pending-images.ts'
+import { composeCaption } from '../../models/publishing/publication-copy.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
 import { uploadedPhotos } from '../../screens/studio/slide-pictures.ts'
@@ -27,13 +28,17 @@ interface StoredOriginals {
   errors: { index: number; error: string }[]
 }
 
-type ExportedDraft = Pick<Draft, 'slides' | 'theme' | 'brand' | 'image' | 'language' | 'caption'>
+type ExportedDraft = Pick<
+  Draft,
+  'slides' | 'theme' | 'brand' | 'image' | 'language' | 'caption' | 'publishCopy'
+>
 
 /** A draft as it was saved, with its slides as pictures and the text beside them. */
 export async function slidesArchive(saved: ExportedDraft): Promise<Blob> {
   return zipArchive({
     ...(await drawSlides(saved)),
-    'caption.txt': saved.caption,
+    // Whoever posts the files by hand has written its description where posts are published.
+    'caption.txt': saved.caption || composeCaption(saved.publishCopy?.tiktok, saved.publishCopy?.hashtags),
     'draft.json': JSON.stringify(saved, null, 2),
   })
 }
