@@ -47,6 +47,7 @@ import {
   type ReadPage,
   reconcileInstagramAfterSubmit,
   reconcileTikTokAfterSubmit,
+  refusePrivate,
   STUDIO_CONTENT,
   studioReceipt,
   verifyLinkedPost,
@@ -403,6 +404,7 @@ export async function runChannelSteps(
       const listed = lastReceipt?.diagnostics.inProgress ? undefined : await findInStudio()
       const proven = listed && studioReceipt(listed, target, music)
       if (proven) return proven
+      if (listed?.pending) refusePrivate(listed.pending)
       throw new ChannelStop(
         `TikTok hat nach dem Klick auf „Posten“ keinen Abschluss gemeldet.${tail} Das TikTok-Fenster bleibt offen – bitte dort prüfen; nicht erneut aus Radarez senden.`,
         { cause: error, composerOpen: true },
@@ -433,13 +435,8 @@ export async function runChannelSteps(
   if (proven) return proven
   const pending = receipt.pending ?? (listed?.pending?.public === false ? listed.pending : null)
   if (pending) {
-    const { url, privacy } = pending
-    if (pending.public === false) {
-      throw new ChannelStop(
-        `TikTok hat den Beitrag angenommen; Sichtbarkeit: ${privacy}. Bestehenden Beitrag prüfen, nicht erneut senden: ${url}`,
-        { autoConfirm: false },
-      )
-    }
+    refusePrivate(pending)
+    const { url } = pending
     const confirmed = await confirmTikTok(url)
     if (confirmed) return confirmed
     throw new ChannelStop(`${ACCEPTED_PHASE}. Nicht erneut senden.`, {

@@ -122,8 +122,8 @@ test('what a stopped run has left filled in may have been posted by hand once it
   expect([preview.isFilled(view), preview.foundOn('stopped')]).toEqual([true, ['tiktok']])
   expect(preview.foundOn('another')).toEqual([])
   // It is found on the platform after all.
-  expect(preview.letGo('stopped', 'instagram')).toBeUndefined()
-  expect([preview.letGo('stopped', 'tiktok') === view, preview.isFilled(view)]).toEqual([true, false])
+  expect(preview.letGo('stopped', 'instagram')).toBe(false)
+  expect([preview.letGo('stopped', 'tiktok'), preview.isFilled(view)]).toEqual([true, false])
 
   isSeen = false
   preview.leaveBehind({ publicationId: 'gone', platform: 'tiktok', view })

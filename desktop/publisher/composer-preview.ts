@@ -59,8 +59,8 @@ export interface ComposerPreview extends PublicationPreview {
   preparedOn(publicationId: unknown): Promise<readonly AccountPlatform[]>
   /** A run has stopped, and its filled composer is still there for whoever opens the account. */
   leaveBehind(composer: LeftComposer): void
-  /** What stands in a composer is out: its button would post it once more. Returns where, if it was still kept. */
-  letGo(publicationId: string, platform: AccountPlatform): WebContentsView | undefined
+  /** What stands in a composer is out: its button would post it once more. Returns whether it was still kept. */
+  letGo(publicationId: string, platform: AccountPlatform): boolean
   /** In whose composers the person found what a stopped run had left. */
   foundOn(publicationId: unknown): AccountPlatform[]
 }
@@ -224,12 +224,9 @@ export function createPublicationPreviewController(options: PreviewOptions): Com
     },
     isFilled: (view) => filled.has(view),
     letGo: (publicationId, platform) =>
-      left.find(
-        (composer) =>
-          composer.publicationId === publicationId &&
-          composer.platform === platform &&
-          filled.delete(composer.view),
-      )?.view,
+      left
+        .filter((composer) => composer.publicationId === publicationId && composer.platform === platform)
+        .some(({ view }) => filled.delete(view)),
     foundOn: (publicationId) =>
       left
         .filter((composer) => composer.publicationId === publicationId && options.wasInFront(composer.view))

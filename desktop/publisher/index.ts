@@ -17,6 +17,8 @@ interface OpenComposer {
   platform: AccountPlatform
 }
 
+const pathOf = (view: WebContentsView) => addressOf(view).split('?')[0]
+
 /** Buttons of the question whether a post went out by hand. */
 const POSTED = 0
 const SEND_NOW = 1
@@ -39,7 +41,7 @@ export function createPublishing(
   /** Where the run works, or has just worked. */
   let workplace: WebContentsView | undefined
   /** What the last run left for its owner to look at. */
-  let toCheck: (OpenComposer & { publicationId: string }) | undefined
+  let toCheck: (OpenComposer & { publicationId: string; path: string | undefined }) | undefined
 
   const proofs = createConfirmationViews({
     parts,
@@ -48,11 +50,14 @@ export function createPublishing(
     announce,
     finished(news, platform) {
       const { view, browserVisible } = lifecycle.state()
-      const isLeft = toCheck?.publicationId === news.publicationId && toCheck.platform === platform
-      const isOnTikTok = isLeft && addressOf(toCheck?.view).includes('/tiktokstudio/upload')
-      const composer = preview.letGo(news.publicationId, platform) ?? (isOnTikTok ? toCheck?.view : undefined)
-      // It was found, and the button that still stands there would post it once more. Whoever is somewhere else stays there.
-      if (composer && (view === composer || !browserVisible)) lifecycle.hide()
+      const isBefore =
+        toCheck?.publicationId === news.publicationId &&
+        toCheck.platform === platform &&
+        toCheck.view === view &&
+        toCheck.path === pathOf(view)
+      // It was found, and the button that still stands there would post it once more. Whoever looks elsewhere stays there.
+      const isKept = preview.letGo(news.publicationId, platform)
+      if (isBefore || (isKept && !browserVisible)) lifecycle.hide()
       announce()
       tell('publication-finished', news)
     },
@@ -84,7 +89,7 @@ export function createPublishing(
     if (window.isDestroyed()) return
     lifecycle.finishBackground()
     leaveWorkplace({ parkAccounts: completed })
-    const composer = needsPerson && { ...needsPerson, publicationId }
+    const composer = needsPerson && { ...needsPerson, publicationId, path: pathOf(needsPerson.view) }
     needsPerson = undefined
     toCheck = composer
     try {

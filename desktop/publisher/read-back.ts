@@ -6,12 +6,12 @@ import { accountHandle } from '../../src/models/publishing/account-handle.ts'
 import type { PlatformReceipt } from '../../src/models/publishing/desktop-run.ts'
 import { isSamePost } from '../../src/models/publishing/publication-evidence.ts'
 import { ACCOUNT_ORIGINS } from '../accounts/account-platforms.ts'
-import type { HiddenPage } from './channel-run.ts'
+import { ChannelStop, type HiddenPage } from './channel-run.ts'
 import type { PageDriver } from './driver/page-driver.ts'
 import { loadPlatformPage } from './driver/page-loading.ts'
 import { clockMs, pause, until } from './driver/steps.ts'
 import { captionKey } from './page/caption-key.ts'
-import type { ReceiptReading } from './page/page-commands.ts'
+import type { ContentRow, ReceiptReading } from './page/page-commands.ts'
 import { type DecisionLog, FATAL_STEP } from './publisher-settings.ts'
 
 // Looks for a post on the pages of its account. Nothing here opens a composer, types or presses anything.
@@ -187,6 +187,15 @@ export function studioReceipt(
   }
 }
 
+/** Its owner can open it, but nobody else. */
+export function refusePrivate({ public: isPublic, privacy, url }: ContentRow): void {
+  if (isPublic !== false) return
+  throw new ChannelStop(
+    `TikTok hat den Beitrag angenommen; Sichtbarkeit: ${privacy}. Bestehenden Beitrag prüfen, nicht erneut senden: ${url}`,
+    { autoConfirm: false },
+  )
+}
+
 interface ConfirmOptions extends ExpectedPost {
   expectedUrl?: string | null
   music: unknown
@@ -209,6 +218,7 @@ export async function confirmTikTokAfterSubmit(
       note(reading.studioVerified ? 'studio-row-public' : 'studio-row-under-review')
       return receipt
     }
+    if (reading?.pending) refusePrivate(reading.pending)
     address = reading?.pending?.url ?? null
   }
   const search = { ...expected, expectedUrl: address, timeoutMs: readBackMs }
@@ -302,8 +312,9 @@ async function alikeFirst(
   { account, caption }: Pick<ExpectedPost, 'account' | 'caption'>,
   posts: readonly FoundPost[],
 ): Promise<readonly FoundPost[]> {
-  await open(page, STUDIO_CONTENT)
-  const list = readStudioList(page.driver, { account, expectedCaption: caption }, GRID_LIMIT_MS)
+  const list = open(page, STUDIO_CONTENT).then(() =>
+    readStudioList(page.driver, { account, expectedCaption: caption }, GRID_LIMIT_MS),
+  )
   const { rows } = await settled(list, { rows: [] })
   const alike = rows.filter((row) => row.captionMatched || row.captionPrefixMatched).map(({ id }) => id)
   return posts.toSorted((a, b) => Number(alike.includes(b.id)) - Number(alike.includes(a.id)))

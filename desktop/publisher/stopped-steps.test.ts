@@ -16,15 +16,21 @@ type Stop = [
 ]
 const stops: Stop[] = [
   [
-    'a platform that says nothing after the click, and shows the post to nobody',
+    'a platform that says nothing after the click, and shows the post to its owner alone,',
     { afterPost: 'nothing', isPrivate: true },
-    { message: expect.stringContaining('bleibt offen'), details: { composerOpen: true } },
+    { message: expect.stringContaining('Only you'), details: { autoConfirm: false } },
+    1,
+  ],
+  [
+    'one that leads elsewhere then, and shows the post to its owner alone,',
+    { afterPost: 'away', isPrivate: true },
+    { message: expect.stringContaining('Only you') },
     1,
   ],
   [
     'a security check after the click, which only its owner can pass,',
     { afterPost: 'check' },
-    { details: { composerOpen: true } },
+    { message: expect.stringContaining('bleibt offen'), details: { composerOpen: true } },
     0,
     1,
   ],
