@@ -159,9 +159,11 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
   function showInTheWay(other: LinkResearchAnswer): void {
     isWriting.current = 'writing'
     task.adopt(other)
-    if (other.postId) return showLink(other.postId)
-    change({ linkFocus: '', presetQuery: null })
-    if (other.job) tabs.select(other.job.id)
+    if (other.postId) showLink(other.postId)
+    else if (other.job) {
+      tabs.select(other.job.id)
+      change({ linkFocus: '', presetQuery: null })
+    }
   }
 
   async function readLink(text: string): Promise<void> {
