@@ -160,7 +160,10 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
     isWriting.current = 'writing'
     task.adopt(other)
     if (other.postId) showLink(other.postId)
-    else if (other.job) tabs.select(other.job.id)
+    else if (other.job) {
+      tabs.select(other.job.id)
+      change({ linkFocus: '', presetQuery: null })
+    }
   }
 
   async function readLink(text: string): Promise<void> {
