@@ -65,10 +65,9 @@ test('a slideshow with a great many words is taken along, too, with what was wri
   const { body: draft } = await service.request('/api/drafts', {
     body: { title: 'All prices', brand: 'My shop', slides },
   })
+  // The draft itself gets it later.
   const edit = { tiktok: 'What it costs, and why.', hashtags: ['#prices'] }
-  for (const body of [{ edit }, { release: true }]) {
-    await service.request(`/api/drafts/${draft.id}/publish-copy`, { body })
-  }
+  await service.request(`/api/drafts/${draft.id}/publish-copy`, { body: { edit } })
   const { page } = await openPage(service.url)
   await page.getByRole('button', { name: 'All prices' }).first().click()
   const download = page.waitForEvent('download')

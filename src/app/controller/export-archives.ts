@@ -8,6 +8,7 @@ import { isSnapshot } from '../../clients/state-reader.ts'
 import { lastingFetch, workspaceFetch } from '../../clients/workspace-scope.ts'
 import { type ArchiveEntries, zipArchive } from '../../clients/zip-archive.ts'
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
+import { copyPath } from '../../features/publishing/unsaved-texts.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
 import { type JsonRecord, listOf, recordOf } from '../../models/core/json.ts'
 import { textForm } from '../../models/core/text.ts'
@@ -28,19 +29,24 @@ interface StoredOriginals {
   errors: { index: number; error: string }[]
 }
 
-type ExportedDraft = Pick<
-  Draft,
-  'slides' | 'theme' | 'brand' | 'image' | 'language' | 'caption' | 'publishCopy'
->
-
 /** A draft as it was saved, with its slides as pictures and the text beside them. */
-export async function slidesArchive(saved: ExportedDraft): Promise<Blob> {
+export async function slidesArchive(saved: Draft): Promise<Blob> {
   return zipArchive({
     ...(await drawSlides(saved)),
-    // Whoever posts the files by hand has written its description where posts are published.
-    'caption.txt': saved.caption || composeCaption(saved.publishCopy?.tiktok, saved.publishCopy?.hashtags),
+    'caption.txt': saved.caption || (await postText(saved)),
     'draft.json': JSON.stringify(saved, null, 2),
   })
+}
+
+/**
+ * Whoever posts the files by hand has written its description where posts are published. While one is planned, the
+ * draft still holds the earlier texts.
+ */
+async function postText(saved: Draft): Promise<string> {
+  const { workspaceId } = saved
+  const { publishCopy } = await apiRequest(copyPath(saved.id), undefined, { workspaceId }).catch(() => saved)
+  const { tiktok, hashtags } = recordOf(publishCopy)
+  return composeCaption(tiktok, hashtags)
 }
 
 async function originalsArchive(post: ReferencePost, { files, errors }: StoredOriginals): Promise<Blob> {
@@ -52,7 +58,7 @@ export const importResearchText = (text: string, workspaceId: string) =>
 
 const twoDigits = (number: number): string => String(number).padStart(2, '0')
 
-async function drawSlides(draft: ExportedDraft): Promise<ArchiveEntries> {
+async function drawSlides(draft: Draft): Promise<ArchiveEntries> {
   const [{ drawSlide }, { releaseCanvas }, { withSlideNamed }, { requireStickers }] = await Promise.all([
     import('../../render/slide-renderer.ts'),
     import('../../render/canvas.ts'),
