@@ -66,7 +66,7 @@ test('a slideshow with a great many words is taken along, too, with what was wri
     body: { title: 'All prices', brand: 'My shop', slides },
   })
   // The draft itself gets it later.
-  const edit = { tiktok: 'What it costs, and why.', hashtags: ['#prices'] }
+  const edit = { instagram: 'What it costs, and why.', hashtags: ['#prices'] }
   await service.request(`/api/drafts/${draft.id}/publish-copy`, { body: { edit } })
   const { page } = await openPage(service.url)
   await page.getByRole('button', { name: 'All prices' }).first().click()

@@ -45,8 +45,10 @@ export async function slidesArchive(saved: Draft): Promise<Blob> {
 async function postText(saved: Draft): Promise<string> {
   const { workspaceId } = saved
   const { publishCopy } = await apiRequest(copyPath(saved.id), undefined, { workspaceId }).catch(() => saved)
-  const { tiktok, hashtags } = recordOf(publishCopy)
-  return composeCaption(tiktok, hashtags)
+  const { tiktok, instagram, hashtags, ...copy } = recordOf(publishCopy)
+  // Whoever posts to Instagram alone has written only that one.
+  const edited = recordOf(copy.edited)
+  return composeCaption(edited.instagram && !edited.tiktok ? instagram : tiktok, hashtags)
 }
 
 async function originalsArchive(post: ReferencePost, { files, errors }: StoredOriginals): Promise<Blob> {
