@@ -67,8 +67,10 @@ export function createRegeneration({ services, records, importPicture }: Regener
       const drawsAfter = job.preparation?.sourceReferenceImages === true
       const referencePath = drawsAfter ? await templateReference(services, job, slide) : undefined
       const direction = oneLine(hint).slice(0, 300)
+      const { slides: deck } = before.draft
+      const { imagePrompt } = deck[before.place] ?? slide
       const prompt = [
-        pictureOrder(slide, mainWords(before.draft.slides[before.place] ?? slide, before.draft.slides)),
+        pictureOrder(slide, { ...mainWords(deck[before.place] ?? slide, deck), imagePrompt }),
         'A new take: clearly different from the previous image (other moment, angle or light).',
         direction && `Direction from the user: ${direction}.`,
       ]
