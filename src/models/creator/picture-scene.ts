@@ -51,3 +51,6 @@ export function pictureOrder(planned: PlannedPicture, now: ShownSlide): string {
   if (!words || !idea.startsWith(OWN_SUBJECT) || words === plannedFor) return idea
   return `${idea.replace(/[.\s]*$/, '.')} The slide was reworded since, and now says: “${words}”. Keep the scene if it fits these words. If they are about something else, show their subject instead, in the same look, and nothing of the earlier one. Never draw the words.`
 }
+
+/** Whether it speaks of a picture that is sent along. With any other idea, that would only be mixed up. */
+export const isDrawnAfterPicture = (order: string): boolean => /image reference|reference image/.test(order)
