@@ -1,11 +1,5 @@
 import { expect, test } from 'vitest'
-import { prepareCreatorSlides } from '../../src/models/creator/art-direction.ts'
-import {
-  isDrawnAfterPicture,
-  pictureOrder,
-  readableIdea,
-  withPlannedWords,
-} from '../../src/models/creator/picture-scene.ts'
+import { pictureOrder, readableIdea, withPlannedWords } from '../../src/models/creator/picture-scene.ts'
 import { imageBrief, imageIdea } from '../../src/models/drafts/source-snapshot.ts'
 import { wordsToShow } from '../../src/models/slide/slide-words.ts'
 import { remixImagePrompt, sourceRecreationPrompt, styledInsertPrompt } from './image-prompts.ts'
@@ -47,18 +41,6 @@ test('a picture is ordered with the idea that its person has written since, as a
     'Fresh herbs',
     expect.stringMatching(/still life.*subject: Messer/),
   ])
-})
-
-test('an original or the first picture of a cast is sent only with an idea that speaks of it', () => {
-  const [shown] = prepareCreatorSlides({ slides: [{ visual: { motif: 'everyday-person' } }] }, {})
-  const ideas = [
-    sourceRecreationPrompt({}),
-    styledInsertPrompt({}),
-    shown!.imagePrompt,
-    imageBrief({}, 0, 'Nook'),
-    'Fresh herbs',
-  ]
-  expect(ideas.map(isDrawnAfterPicture)).toEqual([true, true, true, false, false])
 })
 
 test('a reworded slide is told to its picture, unless that shows what the photo of a template does', () => {

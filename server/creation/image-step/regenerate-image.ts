@@ -1,7 +1,7 @@
 import { AppError } from '../../../src/models/core/app-error.ts'
 import { oneLine } from '../../../src/models/core/text.ts'
 import { normalizeNativeImages } from '../../../src/models/creation/native-images.ts'
-import { isDrawnAfterPicture, pictureOrder } from '../../../src/models/creator/picture-scene.ts'
+import { hasOwnIdea, pictureOrder } from '../../../src/models/creator/picture-scene.ts'
 import { changeTime } from '../../../src/models/drafts/change-time.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import { pendingImageKey } from '../../../src/models/drafts/pending-images.ts'
@@ -67,12 +67,12 @@ export function createRegeneration({ services, records, importPicture }: Regener
       const drawsAfter = job.preparation?.sourceReferenceImages === true
       const direction = oneLine(hint).slice(0, 300)
       const { slides: deck } = before.draft
-      const now = deck[before.place] ?? slide
-      const order = pictureOrder(slide, { ...mainWords(now, deck), imagePrompt: now.imagePrompt })
+      const { imagePrompt } = deck[before.place] ?? slide
+      const now = { ...mainWords(deck[before.place] ?? slide, deck), imagePrompt }
       const referencePath =
-        drawsAfter && isDrawnAfterPicture(order) ? await templateReference(services, job, slide) : undefined
+        drawsAfter && !hasOwnIdea(slide, now) ? await templateReference(services, job, slide) : undefined
       const prompt = [
-        order,
+        pictureOrder(slide, now),
         'A new take: clearly different from the previous image (other moment, angle or light).',
         direction && `Direction from the user: ${direction}.`,
       ]

@@ -4,11 +4,7 @@ import { AppError } from '../../../src/models/core/app-error.ts'
 import type { CreationJob, PreparedSlide } from '../../../src/models/creation/creation-job.ts'
 import { type NativeImage, normalizeNativeImages } from '../../../src/models/creation/native-images.ts'
 import { creatorIdentityAnchor } from '../../../src/models/creator/art-direction.ts'
-import {
-  isDrawnAfterPicture,
-  pictureOrder,
-  type ShownSlide,
-} from '../../../src/models/creator/picture-scene.ts'
+import { hasOwnIdea, pictureOrder, type ShownSlide } from '../../../src/models/creator/picture-scene.ts'
 import type { CreationFields, CreationRecords, CreationRun } from '../creation-records.ts'
 import type { CreationServices } from '../creation-services.ts'
 import { drawPicture, shortReason, templateReference } from './draw-picture.ts'
@@ -113,12 +109,12 @@ export function createRunPictures(options: RunPicturesOptions): RunPictures {
   async function draw(slide: PreparedSlide, index: number): Promise<void> {
     if (!records.owns(held)) throw taken('Der native Auftrag wurde vor der Bildgenerierung übernommen.')
     asked.add(index)
-    const prompt = pictureOrder(slide, slideOf(index) ?? slide)
-    const referencePath = isDrawnAfterPicture(prompt) ? await referenceFor(slide, index) : undefined
+    const now = slideOf(index) ?? slide
+    const referencePath = hasOwnIdea(slide, now) ? undefined : await referenceFor(slide, index)
     const picture = await drawPicture(services, {
       job,
       index,
-      prompt,
+      prompt: pictureOrder(slide, now),
       referencePath,
       limiter: lane.limiter,
       signal,

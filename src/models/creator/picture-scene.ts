@@ -35,6 +35,10 @@ export function withPlannedWords<Slide extends PlannedPicture>(slide: Slide): Sl
   return { ...slide, imagePrompt: clipText(idea, 3000 - note.length) + note }
 }
 
+/** Whether its person has written another idea on the slide since, which no longer belongs to a picture sent along. */
+export const hasOwnIdea = ({ imagePrompt = '' }: PlannedPicture, now: ShownSlide): boolean =>
+  Boolean(now.imagePrompt) && now.imagePrompt !== clipText(imagePrompt, 3000)
+
 /**
  * What a picture is ordered with. Words that were changed since may be about something else than the scene, or say the
  * same anew: the image AI can tell. Without the scene, it would have nothing but a slogan to go by. Whoever has written
@@ -42,15 +46,10 @@ export function withPlannedWords<Slide extends PlannedPicture>(slide: Slide): Sl
  */
 export function pictureOrder(planned: PlannedPicture, now: ShownSlide): string {
   const { imagePrompt = '', sceneWords = planned } = planned
-  if (now.imagePrompt && now.imagePrompt !== clipText(imagePrompt, 3000)) {
-    return withSubject(readableIdea(now.imagePrompt), mainWords(now))
-  }
+  if (hasOwnIdea(planned, now)) return withSubject(readableIdea(now.imagePrompt ?? ''), mainWords(now))
   const [, plannedFor = shownWords(sceneWords)] = PLANNED_FOR.exec(imagePrompt) ?? []
   const idea = readableIdea(imagePrompt)
   const words = shownWords(now)
   if (!words || !idea.startsWith(OWN_SUBJECT) || words === plannedFor) return idea
   return `${idea.replace(/[.\s]*$/, '.')} The slide was reworded since, and now says: “${words}”. Keep the scene if it fits these words. If they are about something else, show their subject instead, in the same look, and nothing of the earlier one. Never draw the words.`
 }
-
-/** Whether it speaks of a picture that is sent along. With any other idea, that would only be mixed up. */
-export const isDrawnAfterPicture = (order: string): boolean => /image reference|reference image/.test(order)
