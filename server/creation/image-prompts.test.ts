@@ -30,6 +30,19 @@ test('a picture in a chosen style shows what its slide says by now, also in adde
   ])
 })
 
+test('a picture is ordered with the idea that its person has written since, as after a refusal', () => {
+  const planned = { title: 'Messer', body: '', imagePrompt: 'A knife on a table' }
+  const style = imageBrief({}, 0, 'Nook', 'Cinematic still life')
+  const orders = ['A knife on a table', 'Fresh herbs', style].map((imagePrompt) =>
+    pictureOrder(planned, { title: 'Messer', body: '', imagePrompt }),
+  )
+  expect(orders).toEqual([
+    'A knife on a table',
+    'Fresh herbs',
+    expect.stringMatching(/still life.*subject: Messer/),
+  ])
+})
+
 test('a reworded slide is told to its picture, unless that shows what the photo of a template does', () => {
   const order = (idea: string) =>
     pictureOrder({ title: 'Brot backen', body: '', imagePrompt: idea }, { title: 'Rad flicken', body: '' })

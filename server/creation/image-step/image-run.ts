@@ -68,7 +68,7 @@ export function createImageRun(options: ImageRunOptions) {
       images,
       wanted: draft.wanted,
       isAwaited: draft.awaits,
-      wordsOn: draft.slideOf,
+      slideOf: draft.slideOf,
       signal: working,
       async onPicture(index) {
         first.look()

@@ -1,7 +1,7 @@
 import { AppError } from '../../../src/models/core/app-error.ts'
 import { oneLine } from '../../../src/models/core/text.ts'
 import { normalizeNativeImages } from '../../../src/models/creation/native-images.ts'
-import { pictureOrder } from '../../../src/models/creator/picture-scene.ts'
+import { hasOwnIdea, pictureOrder } from '../../../src/models/creator/picture-scene.ts'
 import { changeTime } from '../../../src/models/drafts/change-time.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import { pendingImageKey } from '../../../src/models/drafts/pending-images.ts'
@@ -65,10 +65,14 @@ export function createRegeneration({ services, records, importPicture }: Regener
     drawing.set(key, { draftId, place })
     try {
       const drawsAfter = job.preparation?.sourceReferenceImages === true
-      const referencePath = drawsAfter ? await templateReference(services, job, slide) : undefined
       const direction = oneLine(hint).slice(0, 300)
+      const { slides: deck } = before.draft
+      const { imagePrompt } = deck[before.place] ?? slide
+      const now = { ...mainWords(deck[before.place] ?? slide, deck), imagePrompt }
+      const referencePath =
+        drawsAfter && !hasOwnIdea(slide, now) ? await templateReference(services, job, slide) : undefined
       const prompt = [
-        pictureOrder(slide, mainWords(before.draft.slides[before.place] ?? slide, before.draft.slides)),
+        pictureOrder(slide, now),
         'A new take: clearly different from the previous image (other moment, angle or light).',
         direction && `Direction from the user: ${direction}.`,
       ]

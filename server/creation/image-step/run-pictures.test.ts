@@ -97,7 +97,7 @@ function aRun({
     images: slides.map(() => undefined),
     wanted: new Set(wanted),
     isAwaited,
-    wordsOn: () => undefined,
+    slideOf: () => undefined,
     signal: new AbortController().signal,
     onPicture: async (index) => void shown.push(index),
   })

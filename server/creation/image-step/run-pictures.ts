@@ -4,7 +4,7 @@ import { AppError } from '../../../src/models/core/app-error.ts'
 import type { CreationJob, PreparedSlide } from '../../../src/models/creation/creation-job.ts'
 import { type NativeImage, normalizeNativeImages } from '../../../src/models/creation/native-images.ts'
 import { creatorIdentityAnchor } from '../../../src/models/creator/art-direction.ts'
-import { pictureOrder, type SlideWords } from '../../../src/models/creator/picture-scene.ts'
+import { hasOwnIdea, pictureOrder, type ShownSlide } from '../../../src/models/creator/picture-scene.ts'
 import type { CreationFields, CreationRecords, CreationRun } from '../creation-records.ts'
 import type { CreationServices } from '../creation-services.ts'
 import { drawPicture, shortReason, templateReference } from './draw-picture.ts'
@@ -45,8 +45,8 @@ interface RunPicturesOptions {
   wanted: ReadonlySet<number>
   /** Asked before each picture: its slide may be gone by now. */
   isAwaited: (index: number) => boolean
-  /** What the slideshow says on its slide by now; undefined where there is none yet. */
-  wordsOn: (index: number) => SlideWords | undefined
+  /** Its slide as the slideshow shows it by now; undefined where there is none yet. */
+  slideOf: (index: number) => ShownSlide | undefined
   signal: AbortSignal
   /** The next picture of the same worker waits for it. */
   onPicture: (index: number) => Promise<void>
@@ -60,7 +60,7 @@ const taken = (message: string) => new AppError(message)
 /** Draws the pictures and stickers that a prepared creation still lacks. */
 export function createRunPictures(options: RunPicturesOptions): RunPictures {
   const { services, records, importPicture, job, held, lane, images, wanted } = options
-  const { isAwaited, wordsOn, signal, onPicture } = options
+  const { isAwaited, slideOf, signal, onPicture } = options
   const slides = job.preparation?.slides ?? []
   const count = slides.length
   const trouble: Trouble = { limit: null, refusal: null, declined: null, failures: [] }
@@ -109,11 +109,12 @@ export function createRunPictures(options: RunPicturesOptions): RunPictures {
   async function draw(slide: PreparedSlide, index: number): Promise<void> {
     if (!records.owns(held)) throw taken('Der native Auftrag wurde vor der Bildgenerierung übernommen.')
     asked.add(index)
-    const referencePath = await referenceFor(slide, index)
+    const now = slideOf(index) ?? slide
+    const referencePath = hasOwnIdea(slide, now) ? undefined : await referenceFor(slide, index)
     const picture = await drawPicture(services, {
       job,
       index,
-      prompt: pictureOrder(slide, wordsOn(index) ?? slide),
+      prompt: pictureOrder(slide, now),
       referencePath,
       limiter: lane.limiter,
       signal,

@@ -1,5 +1,6 @@
 import { clipText } from '../core/clip-text.ts'
 import { oneLine } from '../core/text.ts'
+import { withSubject } from '../drafts/source-snapshot.ts'
 import { mainWords } from '../slide/slide-words.ts'
 
 /** How ideas begin that come from what a slide says, and not from the photo of a template. */
@@ -9,6 +10,9 @@ export interface SlideWords {
   title: string
   body: string
 }
+
+/** With the idea that is written on it, where that counts. */
+export type ShownSlide = SlideWords & { imagePrompt?: string }
 
 const shownWords = (slide: SlideWords) =>
   Object.values(mainWords(slide)).map(oneLine).filter(Boolean).join(' – ')
@@ -31,12 +35,18 @@ export function withPlannedWords<Slide extends PlannedPicture>(slide: Slide): Sl
   return { ...slide, imagePrompt: clipText(idea, 3000 - note.length) + note }
 }
 
+/** Whether its person has written another idea on the slide since, which no longer belongs to a picture sent along. */
+export const hasOwnIdea = ({ imagePrompt = '' }: PlannedPicture, now: ShownSlide): boolean =>
+  Boolean(now.imagePrompt) && now.imagePrompt !== clipText(imagePrompt, 3000)
+
 /**
  * What a picture is ordered with. Words that were changed since may be about something else than the scene, or say the
- * same anew: the image AI can tell. Without the scene, it would have nothing but a slogan to go by.
+ * same anew: the image AI can tell. Without the scene, it would have nothing but a slogan to go by. Whoever has written
+ * another idea on the slide wants that one: the first may have been refused.
  */
-export function pictureOrder(planned: PlannedPicture, now: SlideWords): string {
+export function pictureOrder(planned: PlannedPicture, now: ShownSlide): string {
   const { imagePrompt = '', sceneWords = planned } = planned
+  if (hasOwnIdea(planned, now)) return withSubject(readableIdea(now.imagePrompt ?? ''), mainWords(now))
   const [, plannedFor = shownWords(sceneWords)] = PLANNED_FOR.exec(imagePrompt) ?? []
   const idea = readableIdea(imagePrompt)
   const words = shownWords(now)

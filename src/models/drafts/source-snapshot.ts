@@ -195,6 +195,10 @@ export const ATTACHED_ORIGINAL = 'attached reference image'
 /** What its person wished for in such an idea: a subject of its own, or words for its look. */
 const WISHES = /(?<=subject or composition: ).+|(?<= )User visual direction .+/s
 
+/** A chosen style is kept without a subject, which is what the slide says by now. */
+export const withSubject = (idea: string, slide: object): string =>
+  idea.replace(subjectOf({}), () => subjectOf({ ...slide }))
+
 /** What a new picture for a slide is asked for with, until its person changes that. */
 export function imageIdea(slide: JsonRecord, index: number, brand: string, style?: string): string {
   const idea = textForm(slide.imagePrompt)
@@ -202,8 +206,7 @@ export function imageIdea(slide: JsonRecord, index: number, brand: string, style
     const [wishes] = WISHES.exec(idea) ?? []
     return imageBrief(slide, index, brand) + (wishes ? ` Above all: ${wishes}` : '')
   }
-  // A chosen style is kept without a subject, which is what the slide says by now.
-  return idea.replace(subjectOf({}), () => subjectOf(slide)) || imageBrief(slide, index, brand, style)
+  return withSubject(idea, slide) || imageBrief(slide, index, brand, style)
 }
 
 function numberOrNull(value: unknown): number | null {
