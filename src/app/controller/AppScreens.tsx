@@ -157,6 +157,7 @@ function CurrentPage({ app }: { app: AppController }): ReactNode {
         drafts={allDrafts}
         onDraft={commands.openDraft}
         onRestore={(draft) => commands.trashDraft(draft, false)}
+        onAttempt={(id) => void commands.showPublicationResult(id)}
         onClose={() => commands.changePage('published-library')}
       />
     )

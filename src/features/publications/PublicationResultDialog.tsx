@@ -1,6 +1,6 @@
 import './PublicationResultDialog.css'
 import { ArrowLeft } from 'lucide'
-import { type JSX, useEffect, useState } from 'react'
+import { type JSX, useEffect, useEffectEvent, useState } from 'react'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import {
@@ -20,6 +20,8 @@ import { useResume } from './use-resume.ts'
 interface PublicationResultDialogProps {
   publicationId: string
   onClose: () => void
+  /** Another attempt shows here now: ways back lead to that one. */
+  onAttempt?: (publicationId: string) => void
   /** A page of its own, with a way back. */
   fullPage?: boolean
   /** Those in the trash, too. */
@@ -33,6 +35,7 @@ interface PublicationResultDialogProps {
 export default function PublicationResultDialog({
   publicationId,
   onClose,
+  onAttempt,
   fullPage = false,
   drafts = [],
   onDraft,
@@ -43,6 +46,10 @@ export default function PublicationResultDialog({
   const { publications, ready, error, refresh } = usePublicationHistory({ workspaceId })
   const [currentId, setCurrentId] = useState(publicationId)
   useEffect(() => setCurrentId(publicationId), [publicationId])
+  const tellOfAttempt = useEffectEvent((id: string) => {
+    if (id !== publicationId) onAttempt?.(id)
+  })
+  useEffect(() => tellOfAttempt(currentId), [currentId])
   /** Known before the list says so: what a continued channel answered. */
   const [newest, setNewest] = useState<ListedPublication | null>(null)
   const [notResumed, setNotResumed] = useState({ channel: '', why: '' })

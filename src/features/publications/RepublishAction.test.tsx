@@ -8,6 +8,7 @@ import type { JsonRecord } from '../../models/core/json.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { resultRows } from './channel-rows.ts'
 import { PostAgain } from './PostAgain.tsx'
+import PublicationResultDialog from './PublicationResultDialog.tsx'
 import { RepublishAction } from './RepublishAction.tsx'
 
 afterEach(() => {
@@ -79,6 +80,23 @@ test('a wish of a phone that ended without it leads to its post, and is not repe
   await again.click()
   await expect.poll(() => show.mock.calls).toEqual([[{ id: 'p2' }]])
   expect(new Set(asked.mock.calls.flat()).size).toBe(2)
+})
+
+test('whoever is shown the attempt that still waits finds back to it', async () => {
+  const post = { ...job, channels: { tiktok: { status: 'published', confirmation: 'explicit-success' } } }
+  const waiting = { ...job, id: 'p2', status: 'ready', channels: { tiktok: { status: 'ready' } } }
+  const refusal = { error: 'Es läuft schon ein Versuch.', publicationId: 'p2', isUnsent: true }
+  vi.spyOn(window, 'fetch').mockImplementation(async (path) =>
+    String(path).endsWith('republish')
+      ? Response.json(refusal, { status: 400 })
+      : Response.json({ publications: [post, waiting] }),
+  )
+  const lead = vi.fn()
+  await render(<PublicationResultDialog fullPage publicationId="p1" onAttempt={lead} onClose={vi.fn()} />)
+  await page.getByRole('button', { name: /^Erneut senden/ }).click()
+  await page.getByRole('button', { name: /^TikTok/ }).click()
+  await page.getByRole('button', { name: 'TikTok erneut veröffentlichen' }).click()
+  await expect.poll(() => lead.mock.calls).toEqual([['p2']])
 })
 
 test.each([
