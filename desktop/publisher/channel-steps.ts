@@ -367,6 +367,17 @@ export async function runChannelSteps(
     lookOnInstagram((beside) => reconcileInstagramAfterSubmit(beside, { ...expected, isReel: reel }))
   const verifiedOnInstagram = (url: string) => instagramReceipt(target, url, music)
 
+  /** What stands in it is out: its button would post it once more, now or when its owner opens the account. */
+  const leaveComposer = (url: string) =>
+    loadPlatformPage({ view: run.view, platform, url, load: run.load }).catch(() => {})
+
+  /** TikTok has the post, though its composer says nothing. */
+  async function isListed(): Promise<boolean> {
+    const isThere = Boolean((await findInStudio())?.pending)
+    if (isThere) await leaveComposer(STUDIO_CONTENT)
+    return isThere
+  }
+
   /** The composer is left only when the platform no longer works on the post in it. */
   async function settleUnclear(error: unknown): Promise<PlatformReceipt> {
     await driver.page('cleanup-submit-observer').catch(() => {})
@@ -380,7 +391,7 @@ export async function runChannelSteps(
         if (!/Anmeldung/.test(messageOf(cause)) || (isTikTok && !isAway)) return
         throw new ChannelStop(SIGN_IN_AFTER_SUBMIT, { cause, autoConfirm: false })
       })
-      if (isTikTok && isAway) {
+      if (isTikTok && (isAway || (await isListed()))) {
         const receipt = await confirmTikTok(null)
         if (receipt) return receipt
         throw new ChannelStop(`${ACCEPTED_PHASE}. Nicht erneut senden.`, {
@@ -391,20 +402,17 @@ export async function runChannelSteps(
         })
       }
       if (!isTikTok) {
-        // The button that may still stand there would post it once more.
         const post = await findOnInstagram()
-        if (post) return verifiedOnInstagram(post.url)
+        if (post) {
+          await leaveComposer(post.url)
+          return verifiedOnInstagram(post.url)
+        }
         const stage = await driver.page('instagram-readiness').catch(() => null)
         // It may be asking something that only its owner can answer.
         if (stage?.fieldReady) throw new ChannelStop(messageOf(error), { cause: error, composerOpen: true })
       }
     }
     if (isTikTok && !isAway) {
-      // As on Instagram. Leaving a page that still uploads would end that.
-      const listed = lastReceipt?.diagnostics.inProgress ? undefined : await findInStudio()
-      const proven = listed && studioReceipt(listed, target, music)
-      if (proven) return proven
-      if (listed?.pending) refusePrivate(listed.pending)
       throw new ChannelStop(
         `TikTok hat nach dem Klick auf „Posten“ keinen Abschluss gemeldet.${tail} Das TikTok-Fenster bleibt offen – bitte dort prüfen; nicht erneut aus Radarez senden.`,
         { cause: error, composerOpen: true },

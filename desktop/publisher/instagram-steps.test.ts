@@ -27,7 +27,7 @@ for (const [treatment, proof] of shares) {
     Object.assign(room.instagram.treatment, treatment)
     const loads: string[] = []
     const load: ChannelRun['load'] = (view, address) => {
-      loads.push(address)
+      if (room.instagram.posts.length === 0) loads.push(address)
       return loadUntilDomReady(view, address)
     }
     expect(await post({ platform: 'instagram', load }).receipt).toMatchObject({

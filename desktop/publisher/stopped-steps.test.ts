@@ -1,11 +1,19 @@
 import { expect, test } from 'vitest'
 import { openChannelRoom, post, room } from '../../tests/support/channel-room.ts'
 import type { FakeTikTok } from '../../tests/support/platforms/tiktok.ts'
-import { reloadAfterCrash } from '../window/page-tools.ts'
+import { loadUntilDomReady, reloadAfterCrash } from '../window/page-tools.ts'
+import type { ChannelRun } from './channel-run.ts'
 import { withCancelCheck } from './driver/steps.ts'
 import { CANCELLED } from './publisher-settings.ts'
 
 openChannelRoom()
+
+/** Where the page of the run was led last. */
+let shown = ''
+const load: ChannelRun['load'] = (view, address) => {
+  shown = address
+  return loadUntilDomReady(view, address)
+}
 
 type Stop = [
   name: string,
@@ -53,8 +61,10 @@ const stops: Stop[] = [
 for (const [name, treatment, stop, posts, clicks = posts] of stops) {
   test(`${name} ends the channel, and nothing is pressed again`, async () => {
     Object.assign(room.tiktok.treatment, treatment)
-    const { receipt, phases } = post({}, { uploadTimeoutMs: 3000, receiptTimeoutMs: 4000 })
+    const { receipt, phases } = post({ load }, { uploadTimeoutMs: 3000, receiptTimeoutMs: 4000 })
     await expect(receipt).rejects.toMatchObject(stop)
+    // Whoever looks for it in their account must not find the button that sends it.
+    if (posts > 0) expect(shown).not.toContain('/upload')
     expect(room.tiktok.posts).toHaveLength(posts)
     expect(phases.filter((phase) => phase.startsWith('submitting'))).toHaveLength(clicks)
   }, 60_000)
@@ -80,8 +90,9 @@ for (const [name, afterShare, stop] of [
 }
 test('a post that TikTok has taken without a word is not left to its owner, whose button would post it once more', async () => {
   room.tiktok.treatment.afterPost = 'nothing'
-  const { receipt } = post({}, { receiptTimeoutMs: 4000 })
+  const { receipt } = post({ load }, { receiptTimeoutMs: 4000 })
   expect(await receipt).toMatchObject({ signal: 'verified-post' })
+  expect(shown).not.toContain('/upload')
 }, 60_000)
 test('a page that crashes right after the click gets no second post: the first one is found', async () => {
   room.tiktok.treatment.afterPost = 'nothing'
