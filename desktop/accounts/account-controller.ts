@@ -109,22 +109,13 @@ export function createAccountController(options: ControllerOptions): AccountCont
     await (loads.get(profile.id) ?? open(profile, view, `${ACCOUNT_ORIGINS[profile.platform]}/`))
   }
 
-  async function identify(
-    { platform, expectedHandle }: AccountProfile,
-    view: WebContentsView,
-  ): Promise<Finding> {
-    const found = await waitForIdentity({
+  function identify({ platform, expectedHandle }: AccountProfile, view: WebContentsView): Promise<Finding> {
+    return waitForIdentity({
       inspect: () => inspect(platform, view, expectedHandle),
       now,
       deadline: now() + hydrationTimeoutMs,
       isFinal: () => isSignInOrCheck(addressOf(view)),
     })
-    // By itself, a new sign-in reaches the disk only after half a minute: a crash before that would lose it.
-    if (found.handle)
-      livePage(view)
-        ?.session.cookies.flushStore()
-        .catch(() => {})
-    return found
   }
 
   /** Keeps the result, unless it says nothing or something newer has happened since the given version. */

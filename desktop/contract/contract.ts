@@ -181,7 +181,6 @@ const checks: Record<string, (context: { origin: string; window: BaseWindow }) =
     assert.ok((cookie?.expirationDate ?? 0) * 1000 > Date.now())
     assert.equal(others.length, 0)
     assert.equal((await cookiesOf('persist:two')).length, 0)
-    await session.fromPartition('persist:one').cookies.flushStore()
     await session.fromPartition('persist:one').clearStorageData()
     assert.equal((await cookiesOf('persist:one')).length, 0)
     webContents.close()

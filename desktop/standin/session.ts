@@ -115,9 +115,6 @@ class Cookies {
       expires > 0 ? { ...cookie, expirationDate: expires } : cookie,
     )
   }
-
-  /** The browser can't be asked for it from outside. */
-  async flushStore(): Promise<void> {}
 }
 
 /** One login store: a data directory with a browser of its own, or a part of the main browser that is forgotten with it. */
