@@ -47,8 +47,8 @@ const eventStatuses: readonly unknown[] = [
 
 const alreadySettled = 'Dieser Kanal hat bereits einen dauerhaften Plattformstatus. Kein erneuter Versand.'
 
-/** Of a reel, two lists of eight. */
-const maxEarlierPosts = 16
+/** Of a reel, two lists of twelve. */
+const maxEarlierPosts = 24
 
 function refusal(message: string, code: ResultRefusal): AppError {
   return new AppError(message, { code })

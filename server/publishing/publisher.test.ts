@@ -1199,6 +1199,9 @@ test('a republish takes the approved files to the account that is chosen now', a
   const url = addresses.tiktok.replace('my.shop', 'new.shop')
   report(run, 'tiktok', 'published', proof('tiktok', { account: 'new.shop', profileId: 'tt-9', url }))
 
+  // Earlier versions noted the account of that one channel alone.
+  const stored = room.store.get<StoredPublication>('publication', again.id)!
+  room.store.put('publication', { ...stored, accountTargets: other })
   // A phone names no accounts: the channel that was left out gets it where it went before.
   const elsewhere = await room.publisher.republish(again.id, {
     ...request,

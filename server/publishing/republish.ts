@@ -219,7 +219,8 @@ export function createRepublish({ data, publications, video, preparations }: Pub
   /** Its owner has looked in the account that it went to. Another one may have these slides from another post. */
   function assertNotThere(candidate: StoredPublication, request: Republish): void {
     const { source, social } = request
-    const elsewhere = social.filter((channel) => !sameChannelAccount(candidate, source, channel))
+    const before = { ...source, accountTargets: accountsOf(source) }
+    const elsewhere = social.filter((channel) => !sameChannelAccount(candidate, before, channel))
     const there =
       findDelivery(publications.deliveries(), candidate, elsewhere) ?? sentSince(candidate, request)
     if (!there) return
