@@ -33,6 +33,7 @@ function openStoryboard() {
     away: false,
     shutsOut: false,
     takes: 0,
+    losesApproval: false,
     brand: '',
     beforeRewrite: () => {},
     paths: [] as string[],
@@ -63,6 +64,11 @@ function openStoryboard() {
       const rewritten = stored.slides.map((each, at) => (at === index ? { ...each, title: 'New' } : each))
       stored = { ...stored, slides: rewritten }
       service.beforeRewrite()
+    }
+    if (address.pathname.endsWith('/approve') && service.losesApproval) {
+      service.losesApproval = false
+      stored = { ...stored, updatedAt: `${Number(stored.updatedAt) + 1}` }
+      throw new TypeError('Failed to fetch')
     }
     return Response.json({ storyboard: stored })
   })
@@ -96,6 +102,14 @@ test('only what is saved is built', async () => {
   await session.build()
   expect(onBuild).toHaveBeenCalledOnce()
   expect(storedTitles()).toEqual(['First', 'Two', 'Three'])
+})
+
+test('one press builds it, though its answer gets lost on the way to a phone', async () => {
+  const { service, session, onBuild } = openStoryboard()
+  service.losesApproval = true
+  void session.build()
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(onBuild).toHaveBeenCalledOnce()
 })
 
 test.each(['page', 'brand'])(

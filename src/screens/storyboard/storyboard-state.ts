@@ -27,6 +27,7 @@ import {
   keepStoryboard,
   keptStoryboard,
 } from '../../clients/unsaved-storyboards.ts'
+import { untilAnsweredSoon } from '../../clients/until-answered.ts'
 import { activeWorkspaceId, lastingFetch } from '../../clients/workspace-scope.ts'
 import { failureFields, type Recovery } from '../../models/ai/recovery.ts'
 import { AppError, isRefused, messageOf } from '../../models/core/app-error.ts'
@@ -304,7 +305,7 @@ export function createStoryboardSession({
     const { record, cards } = state
     if (!record) return null
     try {
-      return await approveStoryboard(record, road)
+      return await untilAnsweredSoon(() => approveStoryboard(record, road))
     } catch (error) {
       if (!(error instanceof AppError) || error.code !== 'storyboard-changed') throw error
       const stored = await readStoryboard(record.id, road)
