@@ -37,7 +37,7 @@ function serve(automation: JsonRecord, sync: JsonRecord = {}, ownPosts = posts):
     '/api/results/sync': sync,
     '/api/automations': {
       automations: [
-        { id: 'a1', name: 'Daily tips', channels: ['tiktok'], ...automation },
+        { id: 'a1', name: 'Daily tips', channels: ['tiktok', 'youtube'], ...automation },
         { id: 'a2', name: 'Recipes', channels: ['tiktok'], ...following([]) },
         { id: 'a3', name: 'Lunch', channels: ['tiktok'], ...following(['12:00']) },
       ],
@@ -125,7 +125,7 @@ for (const { name, schedule, yes, saves } of [
   {
     ...{ name: 'of the brand', schedule: shared, yes: true },
     // For another automation, its owner had chosen noon.
-    saves: ['/api/automations/a3/update', '/api/schedule/rhythm'],
+    saves: ['/api/automations/a3/update', '/api/schedule/rhythm', '/api/schedule/rhythm'],
   },
   { name: 'of its own, refused', schedule: own, yes: false, saves: [] },
 ]) {
@@ -136,7 +136,7 @@ for (const { name, schedule, yes, saves } of [
       slots: { times: ['12:00'], timezone },
       topics: { mode: 'list', list: [], theme: '' },
     })
-    const { done, consent } = run('automation.applyBestTime', { id: 'a1' }, yes)
+    const { done, consent } = run('automation.applyBestTime', { id: 'a1', channel: 'tiktok' }, yes)
     const { text = '', before } = (await done) ?? {}
     expect([text.includes('Pausiert'), before]).toEqual([yes, yes ? '12:00' : undefined])
     const others = schedule === shared ? ['Recipes'] : []

@@ -254,9 +254,11 @@ async function applyBestTime({ args, ui }: ResultsRun): Promise<ActionDone> {
       t('Diese Automation postet nicht auf {platform}.', { platform: PLATFORM_NAMES[channel] }),
     )
   }
-  const channels = channel ? [channel] : automation.channels.filter(isResultPlatform)
+  // It posts to all of them at the times of each: those of one alone would come on top.
+  const channels = automation.channels.filter(isResultPlatform)
   const present = presentSchedule(automation)
-  const { proposal } = automationProposal({ channels, schedule: present }, await brandPosts())
+  const measured = { channels: channel ? [channel] : channels, schedule: present }
+  const { proposal } = automationProposal(measured, await brandPosts())
   if (!proposal) {
     const text =
       'Für „{name}“ gibt es noch keine beste Zeit: Dafür braucht ein Kanal genug bewertete Beiträge.'

@@ -90,12 +90,15 @@ function plannedNotice({ job, hint, unplanned }: PlannedJob, onResult: ShowResul
   return { message: 'Geplant für {when}.', values: { when: weekdayAndTime(job.slotAt) } }
 }
 
+type SavedTimes = Pick<RhythmFields, 'channel' | 'times' | 'weekdays'>
+
 /** An automation that now posts at other times than whoever saved these may expect. */
 async function automationToName(
-  saved: readonly Pick<RhythmFields, 'channel' | 'times' | 'weekdays'>[],
-  timesBefore: readonly string[],
+  saved: readonly SavedTimes[],
+  before: readonly SavedTimes[],
   workspaceId: string,
 ): Promise<Notice | null> {
+  const timesBefore = before.flatMap(({ times }) => times)
   const { automations } = await readAutomations().catch(() => ({ automations: [] }))
   const affected = automations.filter(
     ({ channels, status, workspaceId: brand }) =>
@@ -114,15 +117,18 @@ async function automationToName(
   const withFewer = affected.find(({ schedule, slots }) =>
     schedule.times.some((time) => timesBefore.includes(time) && !slots.times.includes(time)),
   )
-  const savedFor = ({ channels }: ListedAutomation) =>
-    saved.filter(({ channel }) => channels.includes(channel))
+  const unchanged = before.filter(({ channel }) => !saved.some((one) => one.channel === channel))
+  // Those that follow make their posts at the times and on the days of all their channels together.
+  const comparedWith = ({ channels, schedule }: ListedAutomation) =>
+    [...saved, ...(schedule.source === 'rhythm' ? unchanged : [])].filter(({ channel }) =>
+      channels.includes(channel),
+    )
   const hasOtherTimes = (automation: ListedAutomation) =>
-    savedFor(automation).some(({ times }) => automation.slots.times.some((time) => !times.includes(time)))
+    comparedWith(automation).some(({ times }) => automation.slots.times.some((time) => !times.includes(time)))
   const hasOtherDays = (automation: ListedAutomation) =>
-    savedFor(automation).some(({ weekdays }) =>
+    comparedWith(automation).some(({ weekdays }) =>
       automation.slots.weekdays.some((day) => !weekdays.includes(day)),
     )
-  // These follow the times and days of all their channels together.
   const followers = affected.filter(({ schedule }) => schedule.source === 'rhythm')
   const others = affected.filter((automation) => !followers.includes(automation))
   return (
@@ -326,8 +332,7 @@ export function usePlan(onResult: ShowResult) {
             })
             outdate()
           }
-          const timesBefore = schedule?.rhythms.flatMap(({ times }) => times) ?? []
-          return automationToName(rhythms, timesBefore, workspaceId)
+          return automationToName(rhythms, schedule?.rhythms ?? [], workspaceId)
         },
         (notice): Notice =>
           notice ?? {
