@@ -599,6 +599,16 @@ test.each(refusals)(
   },
 )
 
+test('an upload that outlasts its token asks for a look at YouTube, not for a sign-in that still works', async () => {
+  const room = await openRoom()
+  const short = room.publication()
+  await room.workflow.enqueue(short.id)
+  youtube.treatment.mood = ({ name }) => (name.startsWith('PUT') ? { status: 401 } : undefined)
+  release(room, short)
+  await expect.poll(() => statusOf(room, short)).toBe('upload-ambiguous')
+  expect(channelIssue('youtube', room.workflow.history()[0])?.kind).toBe('unknown')
+})
+
 test('a reel without YouTube is rendered and never uploaded; its video moves with the library', async () => {
   const room = await openRoom()
   const reel = room.publication(beginningReel({ youtubeEnabled: false }))

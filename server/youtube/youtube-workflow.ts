@@ -128,7 +128,9 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
     }
     try {
       const account = accountResolver(youtubeChannelId ?? '', { workspaceId })
-      const isBack = account.connectionState === 'connected' && account.updatedAt > updatedAt
+      // A sleep in the midst of an upload outlasts its token, though the sign-in still works.
+      const isSince = status === 'upload-ambiguous' || account.updatedAt > updatedAt
+      const isBack = account.connectionState === 'connected' && isSince
       return isBack ? { ...record, authFailure: false, error: SIGNED_IN_AGAIN } : record
     } catch {
       // Its channel was removed.
