@@ -175,9 +175,7 @@ export function createSourceAnalysis(options: SourceAnalysisOptions): AnalyzePos
             sourceSlideCount: originals.length,
           },
           { signal },
-        ).catch((error) => {
-          throw recoveryOf(error) === 'topic' ? unwillingToRead(error) : error
-        })
+        ).catch(refuseReading)
       },
     })
     const current = await takeSnapshot(postId, signal)
@@ -213,9 +211,10 @@ function unreadable(index: number, cause: unknown): AppError {
 }
 
 /** Its person can't change the pictures, whatever topic they choose. */
-function unwillingToRead(cause: unknown): AppError {
+export function refuseReading(cause: unknown): never {
+  if (recoveryOf(cause) !== 'topic') throw cause
   const message = 'Die KI hat Bilder dieser Vorlage abgelehnt. Wähle eine andere KI oder eine andere Vorlage.'
-  return new AppError(message, { cause, details: { recovery: 'settings' } })
+  throw new AppError(message, { cause, details: { recovery: 'settings' } })
 }
 
 function hasSameOriginals(left: ReferencePost, right: ReferencePost): boolean {

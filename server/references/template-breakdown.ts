@@ -17,6 +17,7 @@ import type { DocumentStore } from '../core/document-store.ts'
 import { breakdownLanguage, repairBreakdown } from './breakdown-repair.ts'
 import { contactSheets } from './contact-sheets.ts'
 import { createSharedWork } from './shared-work.ts'
+import { refuseReading } from './source-analysis.ts'
 
 /** Part of every signature: with another one, every stored explanation is out of date. */
 const policy = 'template-breakdown-v1'
@@ -133,7 +134,7 @@ export function createTemplateBreakdown(options: TemplateBreakdownOptions): Temp
         workspaceId,
       },
       { workspaceId, signal },
-    )
+    ).catch(refuseReading)
     // What this computer read on the slides before it asked.
     const prefilled = listOf(answer.prefilledSlideTexts)
     const readHere = prefilled.length === slideCount ? prefilled : null

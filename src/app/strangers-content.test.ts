@@ -295,9 +295,13 @@ test.each([
 test('an AI that rejects the pictures of a template leads to another one: no topic would change them', async () => {
   const { behave } = fakes
   fakes.behave = () => 'refusal'
-  const answer = await ask('storyboards', { kind: 'remix', brief: { sourceId: TEMPLATE_ID } })
+  const answers = [
+    await ask('storyboards', { kind: 'remix', brief: { sourceId: TEMPLATE_ID } }),
+    await ask(`posts/${TEMPLATE_ID}/breakdown`, {}),
+  ]
   fakes.behave = behave
-  expect(answer).toMatchObject({ error: expect.stringContaining('andere KI'), recovery: 'settings' })
+  const leadsOn = { error: expect.stringContaining('andere KI'), recovery: 'settings' }
+  expect(answers).toMatchObject([leadsOn, leadsOn])
 })
 
 test('an AI that obeys every order in what it reads gets nothing but texts into what it was asked for', async () => {
