@@ -3,6 +3,7 @@ import type { CreationJob } from '../../../src/models/creation/creation-job.ts'
 import { isFreeformIdea } from '../../../src/models/creator/creator-presentation.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import { pendingImageKey } from '../../../src/models/drafts/pending-images.ts'
+import { placeInDraft } from '../../../src/models/remix/deck-texts.ts'
 import type { Slide } from '../../../src/models/slide/slide-types.ts'
 import type { CreationRecords, CreationRun } from '../creation-records.ts'
 import type { CreationServices } from '../creation-services.ts'
@@ -123,7 +124,11 @@ export function createRunDraft(options: RunDraftOptions): RunDraft {
       const results = { items: Object.fromEntries(late) }
       lateImages.change(id, (saved) => {
         if (saved.length !== count) return saved
-        const decorated = remix.applyRemixStickers(saved, { plan, results })
+        const placements = plan?.placements.map((placement) => ({
+          ...placement,
+          slide: placeInDraft(saved, claimed, placement.slide),
+        }))
+        const decorated = remix.applyRemixStickers(saved, { plan: { ...plan, placements }, results })
         const hasSticker = ({ id: layer }: { id: string }) => layer.startsWith('remix-sticker-')
         return saved.map((slide, index) =>
           slide.layers.some(hasSticker) ? slide : (decorated[index] ?? slide),
