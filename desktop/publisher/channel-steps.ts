@@ -163,6 +163,16 @@ const INSTAGRAM_UPLOADS = {
   unready: 'Der Instagram-Post-Composer ist nach der Auswahl nicht bereit.',
 }
 
+/**
+ * Behind a space, Instagram closes its list of hashtags. One that is open at the last click can cost the whole caption. So a
+ * full one gives up the blank line before its hashtags.
+ */
+function closedCaption(caption: string): string {
+  const { instagram: limit } = CAPTION_LIMITS
+  const text = caption.length < limit ? caption : caption.replace(/\n(?=\n#.*$)/, '')
+  return `${text} `.slice(0, limit)
+}
+
 export async function runChannelSteps(
   run: StepsRun,
   driver: PageDriver,
@@ -208,8 +218,7 @@ export async function runChannelSteps(
   }
 
   await prepare(`${isTikTok ? 'TikTok' : 'Instagram'}-Beschreibung wird eingefügt und geprüft`)
-  // Behind a space, Instagram closes its list of hashtags. One that is open at the last click can cost the whole caption.
-  const typed = isTikTok ? caption : `${caption} `.slice(0, CAPTION_LIMITS.instagram)
+  const typed = isTikTok ? caption : closedCaption(caption)
   await driver.fill(FIELD[platform], typed)
   if (isTikTok) {
     await driver.linkHashtags(FIELD.tiktok, caption)
@@ -302,7 +311,7 @@ export async function runChannelSteps(
     const isUnchanged =
       accountHandle(handle) === accountHandle(target) &&
       shownCaption &&
-      sameField(shownCaption.value, caption) &&
+      sameField(shownCaption.value, typed) &&
       (!isTikTok || sameField(shownTitle?.value, tiktokTitle))
     if (!isUnchanged) {
       throw new Error('Konto, Beschreibung oder Titel haben sich vor dem Senden geändert.')

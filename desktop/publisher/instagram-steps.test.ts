@@ -54,11 +54,14 @@ const pages: [name: string, treatment: Partial<FakeInstagram['treatment']>][] = 
   ['whose open list of other places gets Facebook late', { hasPlainMenus: true, hasLateFacebook: true }],
   ['in German', { isGerman: true, hasPlainMenus: true, asksToNotify: true }],
 ]
+const longest = `${'Guter Kaffee. '.repeat(200)}\n\n#kaffee`.slice(-2200)
 for (const [name, treatment] of pages) {
-  test(`a carousel reaches an Instagram ${name}`, async () => {
+  test(`a carousel with the longest caption reaches an Instagram ${name}`, async () => {
     Object.assign(room.instagram.treatment, treatment)
-    expect(await post({ platform: 'instagram' }).receipt).toMatchObject({ confirmed: true })
-    expect(room.instagram.posts).toMatchObject([{ photos: 2, toFacebook: false }])
+    const full = { ...manifest, platform: 'instagram', caption: longest } as const
+    expect(await post({ platform: 'instagram', manifest: full }).receipt).toMatchObject({ confirmed: true })
+    const caption = expect.stringContaining('#kaffee')
+    expect(room.instagram.posts).toMatchObject([{ caption, photos: 2, toFacebook: false }])
   }, 60_000)
 }
 

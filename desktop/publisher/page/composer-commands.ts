@@ -278,7 +278,8 @@ function labelledAiSwitch(desired: boolean | undefined): SwitchAnswer | undefine
     'input[type="checkbox"], [role="checkbox"], [role="switch"], button[aria-pressed], button[aria-checked]'
   const found = visibleAll(candidates).filter((control) => {
     const holder = control.closest('[data-e2e="aigc_container"],label') ?? control.parentElement
-    return aiWording.test(textOf(holder?.parentElement).slice(0, 650))
+    // In what holds both, a long caption may stand before its label.
+    return [holder, holder?.parentElement].some((part) => aiWording.test(textOf(part).slice(0, 650)))
   })
   const [control] = found
   if (!control) return undefined
