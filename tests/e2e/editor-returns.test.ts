@@ -415,4 +415,16 @@ test('a crop is taken back on its own slide only', async () => {
   const third = await crop()
   await page.reload()
   await expect.poll(zoom).toBeGreaterThan(third)
+
+  // A photo that comes meanwhile, here from another window, doesn't lie as the one before.
+  await crop()
+  const [slide] = await slidesOf(id)
+  const { imageCrop, ...design } = slide.design
+  const changed = [{ ...slide, image: '/ui/starter/food-1.jpg', design }]
+  await service.request('/api/drafts', { body: { id, title: 'Dusk', slides: changed } })
+  await page.locator('.crop-photo[src*="food-1"]').first().waitFor()
+  await page.locator('.selection-toolbar').getByRole('button', { name: 'Done' }).click()
+  await page.locator('.crop-overlay').waitFor({ state: 'detached' })
+  await page.locator('.editor-head').getByText('Saved', { exact: true }).waitFor()
+  expect((await slidesOf(id))[0].design.imageCrop).toBeUndefined()
 })

@@ -163,6 +163,12 @@ export function useEditorOf(
     if (shownKey.current !== slideKey && deck.lastKey() !== slideKey) deck.goTo(slideIndex)
     shownKey.current = slideKey
   }, [slideKey, slideIndex, deck])
+  const { image } = slide
+  useLayoutEffect(() => {
+    const { cropDraft, cropStart } = host.state()
+    // The photo before was cropped otherwise.
+    if (cropDraft && cropStart?.slide.image !== image) commands.startCrop()
+  }, [image, host, commands])
 
   const { applyAllOffer, historyFlash, publishChannels } = state
   useEffect(() => {
