@@ -941,9 +941,13 @@ test('a change to an automation keeps everything that was not asked for', async 
 
   // Another time brings no posts on other days, and a day that is added to the brand's own gets some.
   const everyDay = { ...stored.schedule, weekdays: [0, 1, 2, 3, 4, 5, 6] }
-  Object.assign(stored, { schedule: everyDay, slots: { times: ['10:00'], weekdays: [1, 2] } })
+  // Nor do its posts move to the clock of the place where it was made.
+  const timezone = 'Asia/Tokyo'
+  Object.assign(stored, { schedule: everyDay, slots: { times: ['10:00'], weekdays: [1, 2], timezone } })
   await run([['automation.update', { id: 'a1', times: ['10:00', '12:00'] }]], () => true)
-  expect(bodies.at(-1)).toMatchObject({ schedule: { ...own, times: ['10:00', '12:00'], weekdays: [1, 2] } })
+  expect(bodies.at(-1)).toMatchObject({
+    schedule: { ...own, times: ['10:00', '12:00'], weekdays: [1, 2], timezone },
+  })
   await run([['automation.update', { id: 'a1', weekdays: [1, 2, 6] }]], () => true)
   expect(bodies.at(-1)).toMatchObject({ schedule: { ...own, times: ['10:00'], weekdays: [1, 2, 6] } })
 })

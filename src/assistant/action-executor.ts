@@ -687,7 +687,8 @@ async function changeAutomation(run: Run): Promise<ActionDone> {
       weekdays: schedule.weekdays,
       ...args,
     },
-    { ...context, workspace, timezone: schedule.timezone || context.timezone },
+    // Its times are those of the place where its brand's were saved, wherever it was made itself.
+    { ...context, workspace, timezone: automation.slots?.timezone || schedule.timezone || context.timezone },
   )
   // What wasn't asked for stays, whatever the defaults would say. Automatic posting is the service's to keep.
   const { delivery: _delivery, autopilot: _autopilot, ...changed } = wished

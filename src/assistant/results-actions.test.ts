@@ -38,13 +38,16 @@ function serve(automation: JsonRecord, sync: JsonRecord = {}, ownPosts = posts):
     '/api/automations': {
       automations: [
         { id: 'a1', name: 'Daily tips', channels: ['tiktok', 'youtube'], ...automation },
-        { id: 'a2', name: 'Recipes', channels: ['tiktok'], ...following([]) },
+        { id: 'a2', name: 'Recipes', channels: ['tiktok', 'instagram'], ...following([]) },
         { id: 'a3', name: 'Lunch', channels: ['tiktok'], ...following(['12:00']) },
       ],
     },
     '/api/schedule': {
       jobs: [],
-      rhythms: [{ channel: 'tiktok', times: ['12:00'], weekdays: [1], cap: 3, enabled: true }],
+      rhythms: [
+        { channel: 'tiktok', times: ['12:00'], weekdays: [1], cap: 3, enabled: true },
+        { channel: 'instagram', times: ['09:00'], weekdays: [1], cap: 3, enabled: true },
+      ],
     },
   }
   vi.stubGlobal('fetch', async (address: URL, { body }: RequestInit) => {
@@ -139,7 +142,8 @@ for (const { name, schedule, yes, saves } of [
     const { done, consent } = run('automation.applyBestTime', { id: 'a1', channel: 'tiktok' }, yes)
     const { text = '', before } = (await done) ?? {}
     expect([text.includes('Pausiert'), before]).toEqual([yes, yes ? '12:00' : undefined])
-    const others = schedule === shared ? ['Recipes'] : []
+    // It posts at the times of all its channels.
+    const others = schedule === shared ? ['Recipes (09:00, 18:00)'] : []
     expect(consent).toHaveBeenCalledWith(
       expect.objectContaining({ current: ['12:00'], times: ['18:00'], others }),
     )

@@ -276,7 +276,16 @@ async function applyBestTime({ args, ui }: ResultsRun): Promise<ActionDone> {
   const keepsTimes = ({ schedule: chosen, slots }: ListedAutomation) =>
     slots.times.length > 0 && chosen.times.some((time) => !times.includes(time))
   const followers = schedule.source === 'rhythm' ? await followersOf(channels, id) : []
-  const others = followers.filter((other) => !keepsTimes(other)).map((other) => other.name)
+  const { rhythms: staying } = await readSchedule(automation.workspaceId)
+  /** One with other channels, too, posts at their times beside the new ones. */
+  const withItsTimes = ({ name, channels: its, schedule: chosen }: ListedAutomation) => {
+    const isBeside = (channel: AutomationChannel) =>
+      its.includes(channel) && !automation.channels.includes(channel)
+    const beside = staying.filter(({ channel, enabled }) => enabled && isBeside(channel))
+    const all = [...new Set([...times, ...beside.flatMap((rhythm) => rhythm.times)])].sort()
+    return all.length > times.length && chosen.times.length === 0 ? `${name} (${all.join(', ')})` : name
+  }
+  const others = followers.filter((other) => !keepsTimes(other)).map(withItsTimes)
   const agreed = await ui.consent({ kind: 'times', name, current: [...present.times], times, zone, others })
   if (!agreed) return { text: t('Zeiten nicht geändert.'), isDeclined: true }
   const latest = await findUnchanged(automation)
