@@ -860,7 +860,7 @@ test('a change to an automation keeps everything that was not asked for', async 
     name: 'Tipps',
     channels: ['tiktok'],
     topics: { mode: 'research', list: [] as string[], theme: 'Suppen' },
-    look: { templateIds: [], formatIds: [] },
+    look: { templateIds: [] as string[], formatIds: [] },
     images: 'ai',
     slideCount: 6,
     language: 'fr',
@@ -888,16 +888,11 @@ test('a change to an automation keeps everything that was not asked for', async 
   await run([['automation.update', { id: 'a1', slideCount: 5, ...slots }]], () => true)
   expect(bodies.at(-1)).toMatchObject({ schedule: stored.schedule, slideCount: 5 })
   const t = vi.fn((text: string) => text)
-  await run(
-    [['automation.update', { id: 'a1', topics: ['Linsen', 'Kohl'], times: ['18:00'] }]],
-    () => true,
-    undefined,
-    undefined,
-    undefined,
-    t,
-  )
+  stored.look.templateIds = ['money-habits']
+  const others = { topics: ['Linsen', 'Kohl'], times: ['18:00'], templateIds: ['stopped-buying'] }
+  await run([['automation.update', { id: 'a1', ...others }]], () => true, undefined, undefined, undefined, t)
   expect(t).toHaveBeenCalledWith('Vorher stand dort: {text}', {
-    text: 'Themen: Bohnen, Erbsen · Zeiten: 09:00',
+    text: 'Themen: Bohnen, Erbsen · Zeiten: 09:00 · Vorlage: Geld-Routinen, die bleiben',
   })
   stored.topics = {
     mode: 'list',

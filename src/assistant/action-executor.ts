@@ -733,8 +733,9 @@ async function changeAutomation(run: Run): Promise<ActionDone> {
     ...automationSettings({ ...automation }),
     topics: topics.list.filter((topic) => !input.topics.list.includes(topic)),
   }).filter(([field]) => args[field] !== undefined)
-  const stands = { ...automationSettings({ ...input }), topics: [] }
-  const before = replacedText(Object.fromEntries(stood), stands, { ui, context })
+  const stands = { ...automationSettings({ ...input }), topics: [], templateIds: input.look.templateIds }
+  const replaced = { ...Object.fromEntries(stood), templateIds: look.templateIds }
+  const before = replacedText(replaced, stands, { ui, context })
   // Nothing comes of it until its owner lets it go on.
   const isPaused = args.paused ?? automation.status === 'paused'
   const name = `${updated.name || wished.name}${isPaused ? ` · ${ui.t('Pausiert')}` : ''}${before}`
