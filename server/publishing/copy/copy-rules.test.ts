@@ -54,6 +54,9 @@ test('hashtags are mixed from all lists, with two broad ones at most', () => {
   ])
   expect(keywordHashtags(['Où manger avec nous', 'Pour les enfants aussi'])).toEqual(['#manger', '#enfants'])
   expect(keywordHashtags(['Beim Bäcker gibt es unsere Torten'])).toEqual(['#Bäcker', '#Torten'])
+  // A whole sentence, and a later slide that only asks for an answer.
+  const asks = ['', 'Why our sourdough needs two whole days', 'Take a guess first']
+  expect(keywordHashtags(asks)).toEqual(['#sourdough'])
   expect(keywordHashtags(['Yoga für Anfänger*innen'])).toEqual(['#AnfängerInnen', '#Yoga'])
   expect(keywordHashtags(['Why your bread doesn’t rise', "AND WHY IT COULDN'T BEFORE"])).toEqual([
     '#bread',
