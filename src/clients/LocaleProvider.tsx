@@ -21,8 +21,10 @@ import { userTimeZone } from './user-time-zone.ts'
 import { whenIdle } from './when-idle.ts'
 
 const RETRY_MS = 2000
-/** No browser tells when its computer has come into another time zone. */
-const ZONE_MS = 20_000
+/** No browser tells when its computer has come into another time zone, or a new day has begun. */
+const LOOK_MS = 20_000
+/** What "Today" depends on: a page may stay open for days. */
+const today = () => `${userTimeZone()} ${new Date().toDateString()}`
 
 interface LocaleContextValue {
   locale: Locale
@@ -30,7 +32,7 @@ interface LocaleContextValue {
   chosen: Locale
   setLocale: (next: Locale) => void
   /**
-   * A function of its own for each language and time zone. Components take `t` from here, never from the engine:
+   * A function of its own for each language, time zone and day. Components take `t` from here, never from the engine:
    * what they show is remembered until one of its inputs changes, and this is the input.
    */
   t: (german: string, values?: TextValues) => string
@@ -53,7 +55,7 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
   const [englishReady, setEnglishReady] = useState(hasEnglish)
   /** Grows when texts arrive that were shown in German until then. */
   const [arrivals, setArrivals] = useState(0)
-  const [zone, setZone] = useState(userTimeZone)
+  const [day, setDay] = useState(today)
   // Before the children render: rules outside the components ask the engine for the language.
   setCurrentLocale(locale)
 
@@ -65,7 +67,7 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
   }, [locale])
 
   useEffect(() => {
-    const timer = setInterval(() => setZone(userTimeZone()), ZONE_MS)
+    const timer = setInterval(() => setDay(today()), LOOK_MS)
     return () => clearInterval(timer)
   }, [])
 
@@ -121,7 +123,7 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
     return whenIdle(load)
   }, [locale, englishReady])
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: `arrivals` and `zone` make a new `t`, so that all texts and times are asked for anew
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `arrivals` and `day` make a new `t`, so that all texts and times are asked for anew
   const t = useCallback<LocaleContextValue['t']>(
     (german, values) => {
       const spoken = englishReady ? locale : 'de'
@@ -129,7 +131,7 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
       if (locale === 'en' && text === german) noteGerman(german)
       return isMac ? text : nameComputer(text, spoken)
     },
-    [locale, englishReady, arrivals, zone],
+    [locale, englishReady, arrivals, day],
   )
   const setLocale = useCallback((next: Locale) => {
     setChosen(next)

@@ -19,6 +19,16 @@ const STOP_WORDS = new Set(
   our we they it its how why what when who which than then into about just more most very can will dont do does did
   have has had been being here there all every much many now always should must
   could would might because before after until while where never ever still some also only even them without
+  their thing things nobody somebody everyone everybody everything nothing something another same whole really
+  know knows need needs want wants like likes make makes made take takes took tell tells told keep keeps look looks
+  looked find finds found give gives start starts started stop stopped turn turned learn learned moves come comes
+  goes going getting having feel felt stay tastes wish write save last late long high open first three four five
+  eight good great best better right back down instead whatever myself yours days exactly
+  braucht brauchen brauchst weiß weißt macht machen mache machst bleibt bleiben geht gehen ging kommt kommen sagt
+  gesagt habe hatte waren bist sein zieht startet schmeckt fange angefangen gelernt schreib schreibe speicher such
+  ganz ganze ganzen eins zwei drei vier fünf sechs acht zehn erste ersten zuerst neue neuen gute guten guter besser
+  besseren kleine kleinen lieber richtig wirklich eigentlich endlich niemand nichts etwas jeden jeder jedes meine
+  meinem meinen meiner meines ohne damit worum welche warum bevor fürs heute dinge tage tagen
   avec dans pour sans sous vers chez mais donc nous vous elle elles leur leurs notre votre cette cela tous tout toute
   toutes plus très bien aussi comme quand sont être avoir fait faire avez avons peut même encore toujours jamais
   para como pero porque cuando donde dónde está están este esta estos estas esto todo todos toda todas nuestro nuestra
@@ -75,8 +85,10 @@ export function keywordHashtags(
   const brandTag = brand.normalize('NFC').replace(/[^\p{L}\p{M}\p{N}]+/gu, '')
   const kept: string[] = []
   const ranking = [...scores].sort(([a, { score: x }], [b, { score: y }]) => y - x || b.length - a.length)
-  for (const [key, { word }] of ranking) {
+  for (const [key, { word, score }] of ranking) {
     if (brandTag && areNear(key, brandTag.toLowerCase())) continue
+    // Said once on a later slide, a word is hardly what the post is about.
+    if (kept.length > 0 && score < 2) continue
     if (!kept.some((other) => areNear(key, other.toLowerCase()))) kept.push(word)
   }
   const tags = kept

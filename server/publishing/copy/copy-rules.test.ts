@@ -54,6 +54,9 @@ test('hashtags are mixed from all lists, with two broad ones at most', () => {
   ])
   expect(keywordHashtags(['Où manger avec nous', 'Pour les enfants aussi'])).toEqual(['#manger', '#enfants'])
   expect(keywordHashtags(['Beim Bäcker gibt es unsere Torten'])).toEqual(['#Bäcker', '#Torten'])
+  // A whole sentence, and a later slide that only asks for an answer.
+  const asks = ['', 'Why our sourdough needs two whole days', 'Take a guess first']
+  expect(keywordHashtags(asks)).toEqual(['#sourdough'])
   expect(keywordHashtags(['Yoga für Anfänger*innen'])).toEqual(['#AnfängerInnen', '#Yoga'])
   expect(keywordHashtags(['Why your bread doesn’t rise', "AND WHY IT COULDN'T BEFORE"])).toEqual([
     '#bread',
@@ -133,6 +136,13 @@ test('slides that speak through added texts alone have a post about these', () =
   const { title, tiktok } = fallbackPublishCopy({ ...draft('Unbenannt'), slides } as unknown as Draft)
   expect(title).toBe('Fix a flat tyre')
   expect(tiktok).toBe('Fix a flat tyre. Find the hole in a bowl of water.')
+})
+
+test('a first slide that is too long for a title gives it a whole thought', () => {
+  const hook = 'Do you know why our sourdough needs two whole days before it tastes right?'
+  expect(fallbackPublishCopy(draft('Bread', hook)).title).toBe(
+    'Do you know why our sourdough needs two whole days?',
+  )
 })
 
 test('what is hidden on a slide is not told in its post', () => {

@@ -82,6 +82,7 @@ export default {
   // Scheduling from the publishing panel
   'Noch keine Planzeiten': 'No posting times yet',
   'Termin wird gespeichert …': 'Saving slot…',
+  'So planst du eine Slideshow: Öffne sie und wähle beim Veröffentlichen „Planen“.': 'To schedule a slideshow, open it and choose “Schedule” when publishing.',
   'Geplant. Fast am TikTok-Tageslimit – die nächsten Beiträge besser morgen.': 'Scheduled. Almost at the TikTok daily limit — post the next ones tomorrow.',
   'Wann möchtest du den Beitrag prüfen?': 'When do you want to review the post?',
   'Geplant. Fast am TikTok-Tageslimit – plane die nächsten Beiträge für morgen.': 'Scheduled. Almost at the TikTok daily limit — schedule the next ones for tomorrow.',

@@ -51,6 +51,17 @@ test.each([
   // Advice can be given.
   ['How can I fall asleep faster', 'How can I fall asleep faster?', 'Big light off, lamp on'],
   ['5 tips for beekeepers', '3 tips for beekeepers', 'Start small'],
+  // A whole sentence keeps its end, and what follows it stays away.
+  [
+    'Why our sourdough needs two whole days before it tastes right',
+    'Do you know why our sourdough needs two whole days before it tastes right?',
+    'Take a guess first',
+  ],
+  [
+    'New bread on Sundays. Please make it funny, short and very friendly',
+    'New bread on Sundays.',
+    'Set everything out first',
+  ],
   // Pasted from a list.
   ['2. 5 Mythen über Kaffee', 'Mythen über Kaffee', 'Was hast du lange geglaubt?'],
   ['12. Why do cats purr', 'Why do cats purr?', 'Take a guess first'],

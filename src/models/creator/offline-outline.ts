@@ -42,12 +42,14 @@ const LIST_MARKS: Readonly<Record<Language, RegExp>> = {
 const countedThings =
   /^(\d{1,2}|zwei|drei|vier|fünf|sechs|sieben|acht|neun|zehn|two|three|four|five|six|seven|eight|nine|ten)(?=(?:\s+\p{L}+)?\s+(?:tipps?|tricks?|ideen|dinge|fehler|wege|gründe|regeln|schritte|gewohnheiten|tips?|ideas|things|mistakes|ways|reasons|rules|steps|habits|hacks?)(?!\p{L}))/iu
 
-/** The idea as a title that can be read at a glance and promises no more than there is. */
-function coverTitle(idea: string, points: number, language: Language): string {
+/** The idea as a title that promises no more than there is. Alone on its cover, no sentence of it is cut short. */
+function coverTitle(idea: string, points: number, language: Language, isAlone: boolean): string {
   // "Open until 3 p.m." keeps its point.
   const line = idea.replace(/\s+/g, ' ').replace(/(?<!\.|\.\p{L})\.$/u, '')
   const kept = points > 1 ? line.replace(countedThings, String(points)) : line
-  const title = shortenToWords(kept, READABLE_HOOK_WORDS, { language })
+  const short = shortenToWords(kept, READABLE_HOOK_WORDS, { language })
+  const isWhole = /[.!?]$/.test(short) && kept.startsWith(short)
+  const title = isAlone && !isWhole ? shortenToWords(kept, READABLE_SLIDE_WORDS, { language }) : short
   // "iPhone" stays as it is.
   return title.replace(/^\p{Ll}(?!\p{Lu})/u, (letter) => letter.toLocaleUpperCase())
 }
@@ -149,11 +151,12 @@ export function outlineOf({
   const most = lines.length + 2
   if (slideCount > most) throw new AppError(`Ohne KI sind höchstens ${most} Vorlagen-Slides verfügbar.`)
   const points = lines.slice(0, slideCount - 2)
-  const title = coverTitle(contents.title, points.length, language)
   // A checklist is seen at once.
+  const isChecklist = format === 'Checkliste'
+  const title = coverTitle(contents.title, points.length, language, !isChecklist)
   const cover = {
     title,
-    body: format === 'Checkliste' ? (ends ? leads[ends][language] : checklist(title, points)) : '',
+    body: isChecklist ? (ends ? leads[ends][language] : checklist(title, points)) : '',
   }
   const middle = points.map(([title, body], index) => ({
     title: format === 'Tipp-Liste' && !ends ? `${index + 1}. ${title}` : title,

@@ -152,7 +152,11 @@ export default function PlanView({
   }, [carried])
 
   const choosePost = ({ detail }: MouseEvent) => {
-    if (ready.length === 0) return onNavigate('library')
+    if (ready.length === 0) {
+      const message = 'So planst du eine Slideshow: Öffne sie und wähle beim Veröffentlichen „Planen“.'
+      showToast({ id: 'plan', message })
+      return onNavigate('library')
+    }
     tray.current?.scrollIntoView({ behavior: 'smooth' })
     // In a high window nothing scrolls: the first post asks for its time.
     if (toPlace && !carried) carry(toPlace, detail === 0)

@@ -33,14 +33,12 @@ export const DraftCard = memo(function DraftCard(props: DraftCardProps) {
   const [asksToTrash, setAsksToTrash] = useState(false)
   const title = draftDisplayTitle({ ...draft })
   const { content, slideCount } = draft
-  const slides = t(slideCount === 1 ? '{count} Slide' : '{count} Slides', {
-    count: slideCount,
-  })
   const look = { picture: <DraftArtwork draft={draft} />, single: slideCount < 2, title }
 
   if (draft.trashedAt) {
     // Within a sentence, "Today" is written small.
     const date = displayRelativeDate(draft.trashedAt).toLocaleLowerCase()
+    const slides = t(slideCount === 1 ? '{count} Slide' : '{count} Slides', { count: slideCount })
     return (
       <div className="draft-card">
         <DeckCard {...look} meta={`${slides} · ${t('Gelöscht {date}', { date })}`} />
@@ -49,6 +47,10 @@ export const DraftCard = memo(function DraftCard(props: DraftCardProps) {
     )
   }
 
+  const edited = t('{count} Slides · {date}', {
+    count: slideCount,
+    date: displayRelativeDate(draft.updatedAt),
+  })
   const lacks = content.kind === 'draft' ? [] : [t(content.detail)]
   return (
     <div className="draft-card">
@@ -56,7 +58,7 @@ export const DraftCard = memo(function DraftCard(props: DraftCardProps) {
         {...look}
         chip={<DraftChip draft={draft} status={status} />}
         progress={status?.state === 'running' ? status.progress : null}
-        meta={[slides, displayRelativeDate(draft.updatedAt), ...lacks].join(' · ')}
+        meta={[edited, ...lacks].join(' · ')}
         onOpen={() => onDraft(draft)}
         corner={
           <MenuButton

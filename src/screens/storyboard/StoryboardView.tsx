@@ -133,7 +133,7 @@ export default function StoryboardView(props: StoryboardViewProps): JSX.Element 
           <div className="storyboard">
             <header className="storyboard-head">
               <h2>
-                {clipAtSentence(brief.topic, 60) || (source ? discoveryCardTitle(source) : t('Ohne Thema'))}
+                {clipAtSentence(brief.topic) || (source ? discoveryCardTitle(source) : t('Ohne Thema'))}
               </h2>
               <div className="storyboard-facts" role="group" aria-label={t('Brief')}>
                 {storyboardFacts(facts, t)}
