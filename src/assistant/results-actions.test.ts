@@ -136,7 +136,7 @@ for (const { name, schedule, yes, saves } of [
     serve({
       schedule,
       status: 'paused',
-      slots: { times: ['12:00'], timezone },
+      slots: { times: ['12:00'], weekdays: [1], timezone },
       topics: { mode: 'list', list: [], theme: '' },
     })
     const { done, consent } = run('automation.applyBestTime', { id: 'a1', channel: 'tiktok' }, yes)
@@ -150,7 +150,7 @@ for (const { name, schedule, yes, saves } of [
     expect(sent.map(({ path }) => path)).toEqual(saves)
     expect(sent.map(({ body }) => body.schedule ?? body)).toMatchObject(
       saves.map((path) =>
-        path.includes('a3') ? { ...noon, source: 'own' } : { times: ['18:00'], timezone },
+        path.includes('a3') ? { ...noon, source: 'own' } : { times: ['18:00'], weekdays: [1], timezone },
       ),
     )
   })

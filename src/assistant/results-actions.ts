@@ -297,8 +297,11 @@ async function applyBestTime({ args, ui }: ResultsRun): Promise<ActionDone> {
       await updateAutomation(other.id, own, { workspaceId })
     }
     const { rhythms } = await readSchedule(workspaceId)
+    const { weekdays } = latest.slots
     for (const each of channels) {
-      const usual = { weekdays: [0, 1, 2, 3, 4, 5, 6], cap: DEFAULT_CAPS[each], enabled: true }
+      // A channel without posting times adds no day to those of the others.
+      const days = weekdays.length > 0 ? weekdays : [0, 1, 2, 3, 4, 5, 6]
+      const usual = { weekdays: days, cap: DEFAULT_CAPS[each], enabled: true }
       const known = rhythms.find((rhythm) => rhythm.channel === each)
       await saveRhythm({ ...usual, ...known, channel: each, times }, { timezone: zone, workspaceId })
     }
