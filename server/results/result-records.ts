@@ -1,6 +1,7 @@
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { parseWebAddress } from '../../src/models/core/web-address.ts'
+import { publicName } from '../../src/models/publishing/publication-evidence.ts'
 import {
   METRIC_KEYS,
   PERIODS,
@@ -181,7 +182,8 @@ export function tiktokIdFromUrl(address: unknown): string | null {
 
 export function instagramCodeFromUrl(address: unknown): string | null {
   const path = pathOn('https://www.instagram.com', address)
-  return /^\/(?:p|reels?|tv)\/([\w-]+)\/?$/.exec(path)?.[1] ?? null
+  const [, name] = /^\/(?:p|reels?|tv)\/([\w-]+)\/?$/.exec(path) ?? []
+  return name ? publicName(name) : null
 }
 
 export const plainHandle = (value: string | null | undefined): string =>

@@ -338,11 +338,11 @@ test.each(['everywhere', 'there alone'])(
   },
 )
 
-test('a post that was confirmed days later counts from when it went out', async () => {
+test('a post that was confirmed days later, on an account that was still private, counts from when it went out', async () => {
   room.connect('instagram')
   const post = aPost('instagram')
   room.platforms.posts.push(post)
-  const url = `https://www.instagram.com/p/${ids.instagram}/`
+  const url = `https://www.instagram.com/p/${ids.instagram}_9BGEO8qRUEqmSFtVVPv1CnX_7E0/`
   const completedAt = new Date(room.clock.now - DAY_MS).toISOString()
   publish({
     channels: { instagram: { status: 'published', confirmation: 'verified-post', url, completedAt } },

@@ -24,7 +24,10 @@ export function isCanonicalPlatformPostUrl(url: unknown, channel: string): boole
 /** Platforms show the same post under several addresses, as a post or photo and as a reel or video. */
 export const isSamePost = (a: unknown, b: unknown): boolean => nameIn(a) === nameIn(b)
 
-const nameIn = (address: unknown) => textForm(address).replace(/\/$/, '').split('/').at(-1)
+const nameIn = (address: unknown) => publicName(textForm(address).replace(/\/$/, '').split('/').at(-1) ?? '')
+
+/** As long as an Instagram account is private, the names of its posts have 28 more letters. */
+export const publicName = (name: string): string => name.replace(/^([\w-]{5,12})[\w-]{28}$/, '$1')
 
 const outStates: readonly unknown[] = [
   'published',

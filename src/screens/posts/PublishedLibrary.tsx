@@ -41,7 +41,7 @@ import {
   useOtherChannelPosts,
 } from './OtherChannelPosts.tsx'
 import { PublicationGroupRow } from './PublicationGroupRow.tsx'
-import { isActiveAttempt, useLibraryTrash } from './use-library-trash.ts'
+import { isActiveAttempt, MOST_AT_ONCE, useLibraryTrash } from './use-library-trash.ts'
 
 /** Years of posts would take seconds to draw at once. */
 const ROWS_AT_ONCE = 20
@@ -339,9 +339,11 @@ function TrashTools({
 }) {
   const { t } = useLocale()
   const { selected, select, pending } = trash
-  const removable = groups.flatMap(({ occurrences }) =>
-    occurrences.filter((attempt) => !isActiveAttempt(attempt)).map(({ id }) => id),
-  )
+  const removable = groups
+    .flatMap(({ occurrences }) =>
+      occurrences.filter((attempt) => !isActiveAttempt(attempt)).map(({ id }) => id),
+    )
+    .slice(0, MOST_AT_ONCE)
   const hasAll = removable.length > 0 && removable.every((id) => selected.includes(id))
   return (
     <div className="sent-selection" role="group" aria-label={t('Papierkorb-Auswahl')}>

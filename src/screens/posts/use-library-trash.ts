@@ -10,7 +10,7 @@ import { CONFIRMATIONS } from '../../models/publishing/confirmations.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import type { PublicationGroup } from '../../models/publishing/publication-groups.ts'
 
-const MOST_AT_ONCE = 100
+export const MOST_AT_ONCE = 100
 const activeStatuses = [
   'preparing',
   'scheduled',
