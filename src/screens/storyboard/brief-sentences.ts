@@ -1,6 +1,7 @@
 import type { TextValues } from '../../locales/translate.ts'
 import { clipAtSentence } from '../../models/core/clip-at-sentence.ts'
 import type { StoryboardBrief } from '../../models/storyboard/storyboard-brief.ts'
+import { ownBrandName } from '../../models/workspace/workspaces.ts'
 
 interface SentenceOptions {
   /** Of the captured post. */
@@ -17,7 +18,8 @@ export function briefSentences(brief: StoryboardBrief, { handle, language, t }: 
   const audience = clipAtSentence(brief.audience, 120).replace(/[.!]+$/, '')
   const hook = clipAtSentence(brief.hook, 120)
   const tone = clipAtSentence(brief.tone, 60)
-  const { slideCount: count, brand } = brief
+  const { slideCount: count } = brief
+  const brand = ownBrandName(brief.brand)
   const about = () => {
     if (!handle) {
       return topic
