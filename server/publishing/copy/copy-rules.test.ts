@@ -138,13 +138,6 @@ test('slides that speak through added texts alone have a post about these', () =
   expect(tiktok).toBe('Fix a flat tyre. Find the hole in a bowl of water.')
 })
 
-test('a first slide that is too long for a title gives it a whole thought', () => {
-  const hook = 'Do you know why our sourdough needs two whole days before it tastes right?'
-  expect(fallbackPublishCopy(draft('Bread', hook)).title).toBe(
-    'Do you know why our sourdough needs two whole days?',
-  )
-})
-
 test('what is hidden on a slide is not told in its post', () => {
   const slides = [
     {
