@@ -57,6 +57,9 @@ test('hashtags are mixed from all lists, with two broad ones at most', () => {
   // A whole sentence, and a later slide that only asks for an answer.
   const asks = ['', 'Why our sourdough needs two whole days', 'Take a guess first']
   expect(keywordHashtags(asks)).toEqual(['#sourdough'])
+  // A first slide that makes curious names nothing yet.
+  const steps = ['', 'You need this', 'Retinol: Every night', 'Sunscreen: Every day']
+  expect(keywordHashtags(steps)).toEqual(['#Sunscreen', '#Retinol', '#night'])
   expect(keywordHashtags(['Yoga für Anfänger*innen'])).toEqual(['#AnfängerInnen', '#Yoga'])
   expect(keywordHashtags(['Why your bread doesn’t rise', "AND WHY IT COULDN'T BEFORE"])).toEqual([
     '#bread',
