@@ -83,12 +83,14 @@ export function keywordHashtags(
     }
   }
   const brandTag = brand.normalize('NFC').replace(/[^\p{L}\p{M}\p{N}]+/gu, '')
+  const ranking = [...scores]
+    .filter(([key]) => !brandTag || !areNear(key, brandTag.toLowerCase()))
+    .sort(([a, { score: x }], [b, { score: y }]) => y - x || b.length - a.length)
+  // Said once on a later slide, a word is hardly what the post is about, unless its first one keeps that to itself.
+  const isNamed = ranking.some(([, { score }]) => score >= 2)
   const kept: string[] = []
-  const ranking = [...scores].sort(([a, { score: x }], [b, { score: y }]) => y - x || b.length - a.length)
   for (const [key, { word, score }] of ranking) {
-    if (brandTag && areNear(key, brandTag.toLowerCase())) continue
-    // Said once on a later slide, a word is hardly what the post is about.
-    if (kept.length > 0 && score < 2) continue
+    if (isNamed && score < 2) break
     if (!kept.some((other) => areNear(key, other.toLowerCase()))) kept.push(word)
   }
   const tags = kept

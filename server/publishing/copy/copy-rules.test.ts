@@ -57,6 +57,9 @@ test('hashtags are mixed from all lists, with two broad ones at most', () => {
   // A whole sentence, and a later slide that only asks for an answer.
   const asks = ['', 'Why our sourdough needs two whole days', 'Take a guess first']
   expect(keywordHashtags(asks)).toEqual(['#sourdough'])
+  // A first slide that makes curious names nothing yet.
+  const steps = ['', 'You need this', 'Retinol: Every night', 'Sunscreen: Every day']
+  expect(keywordHashtags(steps)).toEqual(['#Sunscreen', '#Retinol', '#night'])
   expect(keywordHashtags(['Yoga für Anfänger*innen'])).toEqual(['#AnfängerInnen', '#Yoga'])
   expect(keywordHashtags(['Why your bread doesn’t rise', "AND WHY IT COULDN'T BEFORE"])).toEqual([
     '#bread',
@@ -136,13 +139,6 @@ test('slides that speak through added texts alone have a post about these', () =
   const { title, tiktok } = fallbackPublishCopy({ ...draft('Unbenannt'), slides } as unknown as Draft)
   expect(title).toBe('Fix a flat tyre')
   expect(tiktok).toBe('Fix a flat tyre. Find the hole in a bowl of water.')
-})
-
-test('a first slide that is too long for a title gives it a whole thought', () => {
-  const hook = 'Do you know why our sourdough needs two whole days before it tastes right?'
-  expect(fallbackPublishCopy(draft('Bread', hook)).title).toBe(
-    'Do you know why our sourdough needs two whole days?',
-  )
 })
 
 test('what is hidden on a slide is not told in its post', () => {

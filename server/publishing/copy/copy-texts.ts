@@ -5,7 +5,6 @@ import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import { hasEngagementBait } from '../../../src/models/publishing/post-text-rules.ts'
 import { TITLE_MAX_LENGTH, TITLE_MIN_LENGTH } from '../../../src/models/publishing/publication-copy.ts'
 import { mainWords } from '../../../src/models/slide/slide-words.ts'
-import { READABLE_HOOK_WORDS, shortenToWords } from '../../../src/models/slide/text-budget.ts'
 import { plainText } from '../../../src/models/slide/text-spans.ts'
 import { clipWords } from './clip-words.ts'
 import { keywordHashtags } from './copy-hashtags.ts'
@@ -42,13 +41,6 @@ export function cleanTitle(value: unknown): string {
     .replace(/^[-–—:,.;\s]+/, '')
     .replace(/[-–—:,;\s]+$/, '')
   return clipWithDots(title, TITLE_MAX_LENGTH)
-}
-
-/** A longer text ends with one of its thoughts, if that can be. */
-function shortTitle(text: string): string {
-  const title = cleanTitle(text)
-  const thought = title.endsWith('…') ? cleanTitle(shortenToWords(text, READABLE_HOOK_WORDS)) : title
-  return thought.endsWith('…') ? title : thought
 }
 
 /** "#3" is a place in a list, and no hashtag. */
@@ -101,7 +93,7 @@ export function fallbackPublishCopy(draft: Pick<Draft, 'title' | 'brand' | 'slid
     // What no post may say would hold it up.
     .filter((point) => SAYS_SOMETHING.test(point) && !hasEngagementBait(point))
 
-  let title = shortTitle(hook)
+  let title = cleanTitle(hook)
   // Without a title of some length, no automation could post it.
   const extras = [name, brand, ...others.map((slide) => slide.title || slide.body)].map(cleanTitle)
   for (const extra of extras.filter((text) => SAYS_SOMETHING.test(text))) {

@@ -62,6 +62,17 @@ test.each([
     'New bread on Sundays.',
     'Set everything out first',
   ],
+  // One that is longer still ends with its first thought, and never in mid-word.
+  [
+    'Behind the scenes of our studio: how a mug is thrown, dried, glazed and fired over the course of two weeks',
+    'Behind the scenes of our studio',
+    'Ask us about it',
+  ],
+  [
+    'Herbstneuigkeiten: Kürbiskernbrot, Zwetschgendatschi, Apfelstrudel und Walnussschnecken, außerdem verlängerte Öffnungszeiten am Wochenende sowie Lieferservice',
+    'Herbstneuigkeiten: Kürbiskernbrot, Zwetschgendatschi, Apfelstrudel und Walnussschnecken',
+    'Stell erst alles bereit',
+  ],
   // Pasted from a list.
   ['2. 5 Mythen über Kaffee', 'Mythen über Kaffee', 'Was hast du lange geglaubt?'],
   ['12. Why do cats purr', 'Why do cats purr?', 'Take a guess first'],

@@ -42,14 +42,16 @@ const LIST_MARKS: Readonly<Record<Language, RegExp>> = {
 const countedThings =
   /^(\d{1,2}|zwei|drei|vier|fünf|sechs|sieben|acht|neun|zehn|two|three|four|five|six|seven|eight|nine|ten)(?=(?:\s+\p{L}+)?\s+(?:tipps?|tricks?|ideen|dinge|fehler|wege|gründe|regeln|schritte|gewohnheiten|tips?|ideas|things|mistakes|ways|reasons|rules|steps|habits|hacks?)(?!\p{L}))/iu
 
-/** The idea as a title that promises no more than there is. Alone on its cover, no sentence of it is cut short. */
-function coverTitle(idea: string, points: number, language: Language, isAlone: boolean): string {
+/** The idea as a title that promises no more than there is. A whole sentence may be longer, where there is room. */
+function coverTitle(idea: string, points: number, language: Language, hasRoom: boolean): string {
   // "Open until 3 p.m." keeps its point.
   const line = idea.replace(/\s+/g, ' ').replace(/(?<!\.|\.\p{L})\.$/u, '')
   const kept = points > 1 ? line.replace(countedThings, String(points)) : line
-  const short = shortenToWords(kept, READABLE_HOOK_WORDS, { language })
-  const isWhole = /[.!?]$/.test(short) && kept.startsWith(short)
-  const title = isAlone && !isWhole ? shortenToWords(kept, READABLE_SLIDE_WORDS, { language }) : short
+  // A note has a header, too.
+  const limits = hasRoom ? [READABLE_HOOK_WORDS, READABLE_SLIDE_WORDS - 1] : [READABLE_HOOK_WORDS]
+  const titles = limits.map((words) => shortenToWords(kept, words, { language }))
+  const isWhole = (title: string) => title === kept || (/[.!?]$/.test(title) && kept.startsWith(title))
+  const title = titles.find(isWhole) ?? titles[0]!
   // "iPhone" stays as it is.
   return title.replace(/^\p{Ll}(?!\p{Lu})/u, (letter) => letter.toLocaleUpperCase())
 }
@@ -153,7 +155,8 @@ export function outlineOf({
   const points = lines.slice(0, slideCount - 2)
   // A checklist is seen at once.
   const isChecklist = format === 'Checkliste'
-  const title = coverTitle(contents.title, points.length, language, !isChecklist)
+  // What was clipped may end in mid-word.
+  const title = coverTitle(contents.title, points.length, language, !isChecklist && idea === line)
   const cover = {
     title,
     body: isChecklist ? (ends ? leads[ends][language] : checklist(title, points)) : '',
