@@ -40,6 +40,8 @@ const texts: Readonly<Record<string, string>> = {
   'Diese Beiträge bekommen ihren Short erst, wenn du den Kanal wieder verbindest:': 'These posts only get their Short once you connect the channel again:',
   'Diese Automationen bereiten weiter Beiträge vor, bis du sie unter Planen pausierst:': 'These automations keep preparing posts until you pause them under Plan:',
   'LinkedIn hat vor Kurzem schon einen Beitrag mit diesem Text bekommen und keinen zweiten angenommen. Sieh zuerst in deinem Konto nach.': 'LinkedIn recently got a post with this text and did not take a second one. Check your account first.',
+  'LinkedIn hat vor Kurzem schon einen Beitrag mit diesem Text bekommen und keinen zweiten angenommen. Sieh zuerst in deinem Konto nach. Hast du ihn dort gelöscht, ändere den Text etwas.':
+    'LinkedIn recently got a post with this text and did not take a second one. Check your account first. If you deleted it there, change the text a little.',
   'LinkedIn nimmt von dieser Radarez-Version nichts mehr an. Es wurde nichts gepostet. Aktualisiere Radarez.': 'LinkedIn no longer accepts posts from this version of Radarez. Nothing was posted. Update Radarez.',
   'Mit Trial-Zugang darf deine Pinterest-App keine Pins anlegen. Es wurde nichts gesendet. Beantrage bei Pinterest den Standard-Zugang für sie.': 'With Trial access, your Pinterest app may not create pins. Nothing was sent. Ask Pinterest for Standard access for it.',
   'Pinterest nimmt diesen Pin nicht an. Es wurde nichts gesendet. Prüfe dort dein Konto, oder wähle in Einstellungen › Kanäle ein anderes Board.': 'Pinterest does not accept this pin. Nothing was sent. Check your account there, or choose another board in Settings › Channels.',

@@ -99,12 +99,13 @@ const LINKEDIN_ERRORS: readonly ErrorEntry[] = [
     message: 'Der Text ist für LinkedIn zu lang. Kürze ihn.',
   },
   {
-    // It may be one whose answer got lost, and which its owner didn't see there yet.
+    // It may be one whose answer got lost, and which its owner didn't see there yet. LinkedIn minds the text of a
+    // deleted post for about a day, too.
     code: 'duplicate',
     kind: 'fix-content',
     match: (raw) => raw instanceof ApiError && /\bduplicate\b/i.test(raw.detail),
     message:
-      'LinkedIn hat vor Kurzem schon einen Beitrag mit diesem Text bekommen und keinen zweiten angenommen. Sieh zuerst in deinem Konto nach.',
+      'LinkedIn hat vor Kurzem schon einen Beitrag mit diesem Text bekommen und keinen zweiten angenommen. Sieh zuerst in deinem Konto nach. Hast du ihn dort gelöscht, ändere den Text etwas.',
   },
   {
     code: 'invalid',
