@@ -123,12 +123,18 @@ test('the assistant says of each account whether there are newer numbers', async
 const timezone = 'Africa/Abidjan'
 const own = { times: ['12:00'], weekdays: [1], timezone }
 const shared = { source: 'rhythm', times: [], weekdays: [], timezone: 'UTC' }
-for (const { name, schedule, yes, saves } of [
+const others = ['Recipes (09:00, 18:00)']
+for (const { name, schedule, channel, yes, saves } of [
   { name: 'of its own', schedule: own, yes: true, saves: ['/api/automations/a1/update'] },
   {
     ...{ name: 'of the brand', schedule: shared, yes: true },
     // For another automation, its owner had chosen noon.
     saves: ['/api/automations/a3/update', '/api/schedule/rhythm', '/api/schedule/rhythm'],
+  },
+  {
+    // It would post at YouTube's times besides.
+    ...{ name: "of the brand, for one channel's hour,", schedule: shared, channel: 'tiktok', yes: true },
+    saves: ['/api/automations/a1/update'],
   },
   { name: 'of its own, refused', schedule: own, yes: false, saves: [] },
 ]) {
@@ -139,14 +145,12 @@ for (const { name, schedule, yes, saves } of [
       slots: { times: ['12:00'], weekdays: [1], timezone },
       topics: { mode: 'list', list: [], theme: '' },
     })
-    const { done, consent } = run('automation.applyBestTime', { id: 'a1', channel: 'tiktok' }, yes)
+    const { done, consent } = run('automation.applyBestTime', { id: 'a1', channel }, yes)
     const { text = '', before } = (await done) ?? {}
     expect([text.includes('Pausiert'), before]).toEqual([yes, yes ? '12:00' : undefined])
     // It posts at the times of all its channels.
-    const others = schedule === shared ? ['Recipes (09:00, 18:00)'] : []
-    expect(consent).toHaveBeenCalledWith(
-      expect.objectContaining({ current: ['12:00'], times: ['18:00'], others }),
-    )
+    const question = { current: ['12:00'], times: ['18:00'], others: saves.length > 1 ? others : [] }
+    expect(consent).toHaveBeenCalledWith(expect.objectContaining(question))
     expect(sent.map(({ path }) => path)).toEqual(saves)
     expect(sent.map(({ body }) => body.schedule ?? body)).toMatchObject(
       saves.map((path) =>

@@ -254,11 +254,9 @@ async function applyBestTime({ args, ui }: ResultsRun): Promise<ActionDone> {
       t('Diese Automation postet nicht auf {platform}.', { platform: PLATFORM_NAMES[channel] }),
     )
   }
-  // It posts to all of them at the times of each: those of one alone would come on top.
-  const channels = automation.channels.filter(isResultPlatform)
+  const channels = channel ? [channel] : automation.channels.filter(isResultPlatform)
   const present = presentSchedule(automation)
-  const measured = { channels: channel ? [channel] : channels, schedule: present }
-  const { proposal } = automationProposal(measured, await brandPosts())
+  const { proposal } = automationProposal({ channels, schedule: present }, await brandPosts())
   if (!proposal) {
     const text =
       'Für „{name}“ gibt es noch keine beste Zeit: Dafür braucht ein Kanal genug bewertete Beiträge.'
@@ -275,13 +273,15 @@ async function applyBestTime({ args, ui }: ResultsRun): Promise<ActionDone> {
   /** One for which some of the brand's times were chosen would stand still without them: it keeps them as its own. */
   const keepsTimes = ({ schedule: chosen, slots }: ListedAutomation) =>
     slots.times.length > 0 && chosen.times.some((time) => !times.includes(time))
-  const followers = schedule.source === 'rhythm' ? await followersOf(channels, id) : []
+  // One that follows the brand posts to all its channels at the times of each: those of one alone would come on top.
+  const movesBrand = schedule.source === 'rhythm' && channels.length === automation.channels.length
+  const followers = movesBrand ? await followersOf(channels, id) : []
   const { rhythms: staying } = await readSchedule(automation.workspaceId)
   /** One with other channels, too, posts at their times beside the new ones. */
   const withItsTimes = ({ name, channels: its, schedule: chosen }: ListedAutomation) => {
-    const isBeside = (channel: AutomationChannel) =>
-      its.includes(channel) && !automation.channels.includes(channel)
-    const beside = staying.filter(({ channel, enabled }) => enabled && isBeside(channel))
+    const beside = staying.filter(
+      (rhythm) => rhythm.enabled && its.includes(rhythm.channel) && !channels.includes(rhythm.channel),
+    )
     const all = [...new Set([...times, ...beside.flatMap((rhythm) => rhythm.times)])].sort()
     return all.length > times.length && chosen.times.length === 0 ? `${name} (${all.join(', ')})` : name
   }
@@ -290,17 +290,17 @@ async function applyBestTime({ args, ui }: ResultsRun): Promise<ActionDone> {
   if (!agreed) return { text: t('Zeiten nicht geändert.'), isDeclined: true }
   const latest = await findUnchanged(automation)
   const { workspaceId } = latest
+  const { weekdays } = schedule.source === 'rhythm' ? latest.slots : schedule
+  const days = weekdays.length > 0 ? weekdays : [0, 1, 2, 3, 4, 5, 6]
 
-  if (schedule.source === 'rhythm') {
+  if (movesBrand) {
     for (const other of (await followersOf(channels, id)).filter(keepsTimes)) {
       const own = { ...automationInput(other), schedule: { ...other.slots, source: 'own' as const } }
       await updateAutomation(other.id, own, { workspaceId })
     }
     const { rhythms } = await readSchedule(workspaceId)
-    const { weekdays } = latest.slots
     for (const each of channels) {
       // A channel without posting times adds no day to those of the others.
-      const days = weekdays.length > 0 ? weekdays : [0, 1, 2, 3, 4, 5, 6]
       const usual = { weekdays: days, cap: DEFAULT_CAPS[each], enabled: true }
       const known = rhythms.find((rhythm) => rhythm.channel === each)
       await saveRhythm({ ...usual, ...known, channel: each, times }, { timezone: zone, workspaceId })
@@ -308,7 +308,8 @@ async function applyBestTime({ args, ui }: ResultsRun): Promise<ActionDone> {
     // Times of its own would leave out some of the new ones.
     if (schedule.times.length > 0) await updateAutomation(id, withScheduleTimes(latest, []), { workspaceId })
   } else {
-    await updateAutomation(id, withScheduleTimes(latest, times), { workspaceId })
+    const own = { source: 'own' as const, times, weekdays: days, timezone: zone }
+    await updateAutomation(id, { ...automationInput(latest), schedule: own }, { workspaceId })
   }
   const text = t('„{name}“ postet jetzt um {times}.', { name, times: shown })
   const news = text + pausedText(latest) + (await postsThatStay(latest, t))
