@@ -811,6 +811,13 @@ test('a slideshow that was just written is written again only after a yes', asyn
   for (const template of ['one', 'other', 'other']) await make(template)
   expect(createSlideshow).toHaveBeenCalledTimes(2)
   expect(consent).toHaveBeenCalledOnce()
+  // So are all that were written together.
+  const both = ['Tulpen', 'Nelken'].map((idea): [AssistantAction['type'], JsonRecord] => [
+    'slideshow.create',
+    { idea, templateId: 'one' },
+  ])
+  for (const actions of [both, both]) await run(actions, consent)
+  expect(createSlideshow).toHaveBeenCalledTimes(4)
 })
 
 test('texts that were just rewritten are rewritten the same way only after a yes', async () => {
