@@ -169,6 +169,23 @@ test('a slide that goes while a run waits for an answer leaves the numbers of th
   ])
 })
 
+test('a new slide has the number that it was given, also after one before it went', async () => {
+  applied.mockImplementation((command) => {
+    keys = command === 'editor.removeSlide' ? [1, 3] : command === 'editor.addSlide' ? [1, 4, 3] : keys
+    return {}
+  })
+  await run(
+    [
+      ['editor.removeSlide', { slide: 2 }],
+      ['editor.addSlide', { position: 3, title: 'Neu' }],
+      ['editor.replaceImage', { slide: 3, prompt: 'Ein See' }],
+      ['editor.replaceImage', { slide: 4, prompt: 'Ein Berg' }],
+    ],
+    () => true,
+  )
+  expect(applied.mock.calls.slice(2).map(([, args]) => args)).toMatchObject([{ slide: 2 }, { slide: 3 }])
+})
+
 test('a slide that goes while the assistant adds another one changes none of what was meant', async () => {
   applied.mockImplementation((command) => {
     if (command === 'editor.addSlide') keys = [2, 3, 4]
@@ -794,6 +811,13 @@ test('a slideshow that was just written is written again only after a yes', asyn
   for (const template of ['one', 'other', 'other']) await make(template)
   expect(createSlideshow).toHaveBeenCalledTimes(2)
   expect(consent).toHaveBeenCalledOnce()
+  // So are all that were written together.
+  const both = ['Tulpen', 'Nelken'].map((idea): [AssistantAction['type'], JsonRecord] => [
+    'slideshow.create',
+    { idea, templateId: 'one' },
+  ])
+  for (const actions of [both, both]) await run(actions, consent)
+  expect(createSlideshow).toHaveBeenCalledTimes(4)
 })
 
 test('texts that were just rewritten are rewritten the same way only after a yes', async () => {

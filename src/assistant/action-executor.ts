@@ -246,7 +246,7 @@ export async function runAgentActions(
         meant = saved ?? openSlideshow()
         numbered = openSlideKeys()
       } else if (type === 'editor.addSlide') {
-        numbered = withAddedSlide(numbered, before, openSlideKeys())
+        numbered = withAddedSlide(numbered, before, openSlideKeys(), args.position)
       }
       ui.step(index, { state: isDeclined ? 'declined' : 'done', detail: done.text, before: done.before })
       results.push({ type, ok: true, ...done })

@@ -88,11 +88,12 @@ export function automationSettings({ topics, cta, schedule, slots, ...settings }
   return { ...about, times, weekdays, channels, images, slideCount, language }
 }
 
-/** The last texts that were written, as their model had named them. */
-let written = ''
+/** The texts of the last run that wrote any, and those of the present one, as their model had named them. */
+let written: string[] = []
+let writing: string[] = []
 const namedAs = (args: JsonRecord) => sortedJson([activeWorkspaceId(), args])
 export function rememberWritten(args: JsonRecord): void {
-  written = namedAs(args)
+  writing.push(namedAs(args))
 }
 
 type Questions = Partial<
@@ -104,6 +105,8 @@ export function createAsksFirst(
   actions: readonly AssistantAction[],
   { ui, context, isAgain }: { ui: ActionUi; context: ActionContext; isAgain: boolean },
 ): (action: Pick<AssistantAction, 'type' | 'args'>) => Promise<boolean> {
+  if (writing.length > 0) written = writing
+  writing = []
   /** The brand whose person is asking. */
   const home = activeWorkspaceId()
   const changesIn = (args: JsonRecord) => shownValues(args, { t: ui.t, locale: context.locale })
@@ -123,7 +126,8 @@ export function createAsksFirst(
   }
 
   /** Beside something else, "one more" is for that. */
-  const isUnwished = (args: JsonRecord) => namedAs(args) === written && !(isAgain && actions.length === 1)
+  const isUnwished = (args: JsonRecord) =>
+    [...written, ...writing].includes(namedAs(args)) && !(isAgain && actions.length === 1)
 
   const questions: Questions = {
     'brand.update'(args) {

@@ -45,14 +45,17 @@ export function isForGoneSlides({ args }: AssistantAction): boolean {
 
 /**
  * Counts on after the assistant itself has added a slide. Those that went keep their number: whoever wants the second
- * and the third removed names both as they stood.
+ * and the third removed names both as they stood. The new one has the number that it was given.
  */
 export function withAddedSlide(
   numbered: readonly number[],
   before: readonly number[],
   after: readonly number[],
+  position: unknown,
 ): readonly number[] {
   const added = after.findIndex((key) => !before.includes(key))
   if (added < 0) return numbered
-  return numbered.toSpliced(numbered.indexOf(after[added - 1] ?? 0) + 1, 0, after[added]!)
+  const named = Number.parseInt(String(position), 10) - 1
+  const place = numbered[named] === undefined ? numbered.indexOf(after[added - 1] ?? 0) + 1 : named
+  return numbered.toSpliced(place, 0, after[added]!)
 }
