@@ -46,7 +46,7 @@ function serve(automation: JsonRecord, sync: JsonRecord = {}, ownPosts = posts):
       jobs: [],
       rhythms: [
         { channel: 'tiktok', times: ['12:00'], weekdays: [1], cap: 3, enabled: true },
-        { channel: 'instagram', times: ['09:00'], weekdays: [1], cap: 3, enabled: true },
+        { channel: 'instagram', times: ['09:00'], weekdays: [2], cap: 3, enabled: true },
       ],
     },
   }
@@ -159,3 +159,12 @@ for (const { name, schedule, channel, yes, saves } of [
     )
   })
 }
+
+test('one that posts at another time on each of its days posts no more often at the best hour', async () => {
+  const slots = { times: ['09:00', '12:00'], weekdays: [1, 2], timezone }
+  serve({ ...following([]), channels: ['tiktok', 'instagram'], schedule: shared, slots })
+  await run('automation.applyBestTime', { id: 'a1', channel: 'tiktok' }).done
+  expect(sent.map(({ body }) => body.schedule)).toEqual([
+    { source: 'own', times: ['18:00'], weekdays: [1, 2], timezone },
+  ])
+})

@@ -5,7 +5,7 @@ import {
   withScheduleTimes,
 } from '../clients/automations-client.ts'
 import { readResults, syncResults } from '../clients/results-client.ts'
-import { readSchedule, saveRhythm } from '../clients/schedule-client.ts'
+import { readSchedule, type Schedule, saveRhythm } from '../clients/schedule-client.ts'
 import { PUBLICATION_UPDATED } from '../features/publications/publication-events.ts'
 import { analyzeResults, postKeyForAi } from '../features/results/results-analysis.ts'
 import { formatNumber, formatTimes } from '../features/results/results-format.ts'
@@ -199,6 +199,21 @@ function presentSchedule({ schedule, slots }: ListedAutomation): {
   return { times: slots?.times ?? [], timezone: slots?.timezone || schedule.timezone }
 }
 
+/**
+ * At the brand's times, it may post in the morning on some days and in the evening on others. Both times on all of these
+ * days would be more posts than before.
+ */
+function postsPerDay({ schedule, slots, channels }: ListedAutomation, rhythms: Schedule['rhythms']): number {
+  if (schedule.source !== 'rhythm') return schedule.times.length
+  const followed = rhythms.filter(({ enabled, channel }) => enabled && channels.includes(channel))
+  const posts = slots.weekdays.flatMap((day) =>
+    slots.times.filter((time) =>
+      followed.some(({ times, weekdays }) => weekdays.includes(day) && times.includes(time)),
+    ),
+  )
+  return Math.floor(posts.length / slots.weekdays.length) || 1
+}
+
 /** Only one that is listed: an id from a model can be anything. Some give the name in its place. */
 export async function automationNamed(wanted: unknown): Promise<ListedAutomation | undefined> {
   const { automations } = await readAutomations()
@@ -256,7 +271,9 @@ async function applyBestTime({ args, ui }: ResultsRun): Promise<ActionDone> {
   }
   const channels = channel ? [channel] : automation.channels.filter(isResultPlatform)
   const present = presentSchedule(automation)
-  const { proposal } = automationProposal({ channels, schedule: present }, await brandPosts())
+  const { rhythms: staying } = await readSchedule(automation.workspaceId)
+  const perDay = postsPerDay(automation, staying)
+  const { proposal } = automationProposal({ channels, schedule: present, perDay }, await brandPosts())
   if (!proposal) {
     const text =
       'Für „{name}“ gibt es noch keine beste Zeit: Dafür braucht ein Kanal genug bewertete Beiträge.'
@@ -276,7 +293,6 @@ async function applyBestTime({ args, ui }: ResultsRun): Promise<ActionDone> {
   // One that follows the brand posts to all its channels at the times of each: those of one alone would come on top.
   const movesBrand = schedule.source === 'rhythm' && channels.length === automation.channels.length
   const followers = movesBrand ? await followersOf(channels, id) : []
-  const { rhythms: staying } = await readSchedule(automation.workspaceId)
   /** One with other channels, too, posts at their times beside the new ones. */
   const withItsTimes = ({ name, channels: its, schedule: chosen }: ListedAutomation) => {
     const beside = staying.filter(

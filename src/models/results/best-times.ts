@@ -134,7 +134,11 @@ export interface ProposedTimes {
 
 export function proposedAutomationTimes(
   best: Pick<BestTimes, 'slots'> | null,
-  { channels = [], current = [] }: { channels?: readonly string[]; current?: readonly string[] } = {},
+  {
+    channels = [],
+    current = [],
+    perDay = current.length,
+  }: { channels?: readonly string[]; current?: readonly string[]; perDay?: number } = {},
 ): ProposedTimes | null {
   const fitting = (best?.slots ?? []).filter(
     ({ channel }) => channels.length === 0 || channels.includes(channel),
@@ -146,7 +150,7 @@ export function proposedAutomationTimes(
   // Of few hours that are known, the last may be one that did badly. No present time gives way to it.
   const elsewhere = current.filter((time) => !good.some((best) => hourOf(best) === hourOf(time)))
   const times = [...new Set([...good, ...elsewhere, ...current, ...collected])]
-    .slice(0, Math.min(Math.max(1, current.length), collected.length))
+    .slice(0, Math.min(Math.max(1, perDay), collected.length))
     .sort()
   return { times, same: times.join() === [...current].sort().join() }
 }
@@ -165,17 +169,19 @@ export interface AutomationProposal {
 interface TimedAutomation {
   channels?: readonly string[]
   schedule?: { timezone?: string; times?: readonly string[] } | null
+  /** Its posts on a day, where not all of its times are for each of its days. */
+  perDay?: number
 }
 
 export function automationProposal(
-  { channels = [], schedule }: TimedAutomation,
+  { channels = [], schedule, perDay }: TimedAutomation,
   posts: readonly ResultPost[] = [],
 ): AutomationProposal {
   if (!schedule) return { best: null, proposal: null, options: [] }
   const best = bestPostingTimes(posts, { timeZone: schedule.timezone || 'UTC', channels, limit: 6 })
   return {
     best,
-    proposal: proposedAutomationTimes(best, { channels, current: schedule.times ?? [] }),
+    proposal: proposedAutomationTimes(best, { channels, current: schedule.times ?? [], perDay }),
     options: distinctTimes(best.slots),
   }
 }
