@@ -274,12 +274,13 @@ test('whoever leaves the studio while nothing can be saved, and goes on there, k
 })
 
 test('whoever comes back to a saved film can still undo what they did there, unless it was changed elsewhere', async () => {
-  const { parts, service, lengthen, close } = openSession({ draftId: 'left' })
+  const { parts, service, lengthen, close, edit, slides } = openSession({ draftId: 'left' })
   await passed(0)
   lengthen(500)
   await passed(900)
   close()
   await passed(0)
+  edit([...slides(), aSlide({ title: 'Drei' })])
   const again = openProjectSession(parts)
   const leave = again.open()
   await passed(0)

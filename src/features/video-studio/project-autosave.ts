@@ -399,7 +399,10 @@ function createProjectSession(parts: ProjectSessionParts) {
     else {
       adopt(found)
       const before = histories.get(loadedFor)
-      if (before && isSameFilm(before.present, stored)) history = { ...before, present: stored }
+      // Its slides may have been edited since.
+      if (before && isSameFilm(normalizeProject(before.present, slides()), stored)) {
+        history = { ...before, present: stored }
+      }
     }
     if (history.present === stored) saveStatus = 'saved'
     tell()
