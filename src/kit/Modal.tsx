@@ -50,6 +50,8 @@ export interface ModalProps {
   dirty?: boolean
   /** What would be lost, as a German source text. */
   dirtyMessage?: string
+  /** What staying means, as a German source text, where something goes on then. */
+  keepLabel?: string
   /** All that was typed is saved: the window may be closed without a question. */
   saved?: boolean
   /** Hears when that question opens, and when it is answered. */
@@ -104,6 +106,7 @@ function Dialog({
   initialFocus,
   dirty = false,
   dirtyMessage = 'Deine Eingaben in diesem Fenster gehen verloren.',
+  keepLabel = 'Weiter bearbeiten',
   saved = false,
   onQuestion,
 }: ModalProps & { host: HTMLElement; leave: RefObject<() => Promise<boolean>> }): JSX.Element {
@@ -271,7 +274,7 @@ function Dialog({
               </p>
               <div className="modal-guard-actions">
                 <Button data-autofocus="" onClick={keepEditing}>
-                  {t('Weiter bearbeiten')}
+                  {t(keepLabel)}
                 </Button>
                 <Button look="danger-filled" onClick={discard}>
                   {t('Verwerfen')}

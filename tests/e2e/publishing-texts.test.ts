@@ -595,6 +595,8 @@ test('further channels are part of what “Send now” means, and none of them i
   // One arrives while the question is open. The next waits for the answer.
   await page.keyboard.press('Escape')
   await page.getByText('What isn’t on its way yet won’t be sent.').waitFor()
+  // It goes out if its person stays: nobody is told that they could still edit it.
+  await button('Let it finish').waitFor()
   answers[0]?.resolve()
   await page.getByRole('status').getByText('Published · Bluesky').waitFor()
   await button('Discard').click()

@@ -609,6 +609,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
       dirty={hasOwnWork}
       saved={copy.saved && !isOnItsWay}
       dirtyMessage={isOnItsWay ? REST_UNSENT : copy.problem || (goesWithout ? GOES_WITHOUT : SELECTION_LOST)}
+      // Whoever spots a mistake now would take “Weiter bearbeiten” for the way to correct it, and it went out.
+      keepLabel={isOnItsWay ? 'Weiterlaufen lassen' : undefined}
       onQuestion={question.toggle}
       onClose={close}
       actions={
