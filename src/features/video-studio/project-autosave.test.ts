@@ -287,6 +287,7 @@ test('whoever comes back to a saved film can still undo what they did there, unl
   again.undo()
   await passed(900)
   expect(service.stored?.shots[0]?.durationMs).toBe(3000)
+  expect(slides()[0]).toMatchObject({ videoDurationSeconds: 3 })
   again.redo()
   await passed(900)
   expect(service.stored?.shots[0]?.durationMs).toBe(3500)
