@@ -401,7 +401,7 @@ function createProjectSession(parts: ProjectSessionParts) {
       const before = histories.get(loadedFor)
       // Its slides may have been edited since.
       if (before && isSameFilm(normalizeProject(before.present, slides()), stored)) {
-        history = meetSlides(before)
+        history = { ...meetSlides(before), present: stored }
       }
     }
     if (history.present === stored) saveStatus = 'saved'
