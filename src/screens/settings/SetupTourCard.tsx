@@ -44,13 +44,15 @@ export function SetupTourCard({ brandName }: { brandName: string }): JSX.Element
       line: t('{count} von 3 eingerichtet', { count }),
     },
   ]
+  // A phone never hears of keys.
+  const shown = runsOnPhone() && ai === 'unknown' ? items.filter(({ id }) => id !== 'ai') : items
   const tell = (event: string) => window.dispatchEvent(new CustomEvent(event))
   return (
     <section className="setup-tour" aria-label={t('Einrichtung & Tour')}>
       <StarterStack className="setup-tour-slides" />
       <h2>{t('Einrichtung & Tour')}</h2>
       <ul>
-        {items.map(({ id, label, done, line }) => (
+        {shown.map(({ id, label, done, line }) => (
           <li key={id} data-done={done}>
             <Icon icon={done ? CircleCheck : Circle} size={18} />
             <strong>{t(label)}</strong>
