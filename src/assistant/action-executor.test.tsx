@@ -818,6 +818,12 @@ test('a slideshow that was just written is written again only after a yes', asyn
   ])
   for (const actions of [both, both]) await run(actions, consent)
   expect(createSlideshow).toHaveBeenCalledTimes(4)
+  // “Beide nochmal” is a yes for both.
+  consent.mockClear()
+  const again = { isAgain: asksAgain('Beide nochmal') }
+  await run(both, consent, undefined, undefined, undefined, undefined, again)
+  expect(createSlideshow).toHaveBeenCalledTimes(6)
+  expect(consent).not.toHaveBeenCalled()
 })
 
 test('texts that were just rewritten are rewritten the same way only after a yes', async () => {
