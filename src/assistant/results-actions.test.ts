@@ -124,7 +124,16 @@ const timezone = 'Africa/Abidjan'
 const own = { times: ['12:00'], weekdays: [1], timezone }
 const shared = { source: 'rhythm', times: [], weekdays: [], timezone: 'UTC' }
 const others = ['Recipes (09:00, 18:00)', 'Lunch']
-for (const { name, schedule, channel, lunch, yes, saves } of [
+interface Move {
+  name: string
+  schedule: JsonRecord
+  channel?: string
+  /** The brand's times that were chosen for another automation. */
+  lunch?: string[]
+  yes: boolean
+  saves: string[]
+}
+const moves: Move[] = [
   { name: 'of its own', schedule: own, yes: true, saves: ['/api/automations/a1/update'] },
   {
     ...{ name: 'of the brand', schedule: shared, yes: true },
@@ -141,7 +150,8 @@ for (const { name, schedule, channel, lunch, yes, saves } of [
     saves: ['/api/automations/a1/update'],
   },
   { name: 'of its own, refused', schedule: own, yes: false, saves: [] },
-]) {
+]
+for (const { name, schedule, channel, lunch, yes, saves } of moves) {
   test(`times ${name} move to the best hour only after a yes`, async () => {
     const slots = { times: ['12:00'], weekdays: [1], timezone }
     const topics = { mode: 'list', list: [], theme: '' }
