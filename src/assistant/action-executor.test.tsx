@@ -169,22 +169,29 @@ test('a slide that goes while a run waits for an answer leaves the numbers of th
   ])
 })
 
-test('a new slide has the number that it was given, also after one before it went', async () => {
-  applied.mockImplementation((command) => {
-    keys = command === 'editor.removeSlide' ? [1, 3] : command === 'editor.addSlide' ? [1, 4, 3] : keys
-    return {}
+for (const { place, position, pictures } of [
+  { place: 'after one before it went', position: 3, pictures: [3, 4] },
+  { place: 'in place of one that went', position: 2, pictures: [2, 3] },
+]) {
+  test(`a new slide has the number that it was given, also ${place}`, async () => {
+    applied.mockImplementation((command) => {
+      keys = command === 'editor.removeSlide' ? [1, 3] : command === 'editor.addSlide' ? [1, 4, 3] : keys
+      return {}
+    })
+    await run(
+      [
+        ['editor.removeSlide', { slide: 2 }],
+        ['editor.addSlide', { position, title: 'Neu' }],
+        ...pictures.map((slide): [AssistantAction['type'], JsonRecord] => [
+          'editor.replaceImage',
+          { slide, prompt: 'Ein See' },
+        ]),
+      ],
+      () => true,
+    )
+    expect(applied.mock.calls.slice(2).map(([, args]) => args)).toMatchObject([{ slide: 2 }, { slide: 3 }])
   })
-  await run(
-    [
-      ['editor.removeSlide', { slide: 2 }],
-      ['editor.addSlide', { position: 3, title: 'Neu' }],
-      ['editor.replaceImage', { slide: 3, prompt: 'Ein See' }],
-      ['editor.replaceImage', { slide: 4, prompt: 'Ein Berg' }],
-    ],
-    () => true,
-  )
-  expect(applied.mock.calls.slice(2).map(([, args]) => args)).toMatchObject([{ slide: 2 }, { slide: 3 }])
-})
+}
 
 test('a slide that goes while the assistant adds another one changes none of what was meant', async () => {
   applied.mockImplementation((command) => {
@@ -818,6 +825,12 @@ test('a slideshow that was just written is written again only after a yes', asyn
   ])
   for (const actions of [both, both]) await run(actions, consent)
   expect(createSlideshow).toHaveBeenCalledTimes(4)
+  // “Beide nochmal” is a yes for both.
+  consent.mockClear()
+  const again = { isAgain: asksAgain('Beide nochmal') }
+  await run(both, consent, undefined, undefined, undefined, undefined, again)
+  expect(createSlideshow).toHaveBeenCalledTimes(6)
+  expect(consent).not.toHaveBeenCalled()
 })
 
 test('texts that were just rewritten are rewritten the same way only after a yes', async () => {

@@ -62,7 +62,7 @@ import {
 } from './asks-first.ts'
 import { assistantAutomationInput, namedTemplates } from './assistant-automation.ts'
 import type { CardTexts, StoryboardChange, TriedAction } from './chat-messages.ts'
-import { isForGoneSlides, withAddedSlide, withPresentNumbers } from './meant-slides.ts'
+import { isForGoneSlides, withAddedSlide, withPresentNumbers, withRemovedSlide } from './meant-slides.ts'
 import { writePostText } from './post-text.ts'
 import { findAutomation, findUnchanged, postsThatStay, runResultsAction } from './results-actions.ts'
 
@@ -247,6 +247,8 @@ export async function runAgentActions(
         numbered = openSlideKeys()
       } else if (type === 'editor.addSlide') {
         numbered = withAddedSlide(numbered, before, openSlideKeys(), args.position)
+      } else if (type === 'editor.removeSlide' && !isDeclined) {
+        numbered = withRemovedSlide(numbered, args.slide)
       }
       ui.step(index, { state: isDeclined ? 'declined' : 'done', detail: done.text, before: done.before })
       results.push({ type, ok: true, ...done })

@@ -125,9 +125,15 @@ export function createAsksFirst(
     return brand?.brand || brand?.name || textForm(shown) || id
   }
 
+  const inEditor = (args: JsonRecord) => ({ ...args, draftId: agentSurface('editor')?.slideshow() })
   /** Beside something else, "one more" is for that. */
+  const isWished =
+    isAgain &&
+    actions.every(({ type, args }) =>
+      written.includes(namedAs(type === 'editor.rewrite' ? inEditor(args) : args)),
+    )
   const isUnwished = (args: JsonRecord) =>
-    [...written, ...writing].includes(namedAs(args)) && !(isAgain && actions.length === 1)
+    writing.includes(namedAs(args)) || (written.includes(namedAs(args)) && !isWished)
 
   const questions: Questions = {
     'brand.update'(args) {
@@ -148,7 +154,7 @@ export function createAsksFirst(
           }
         : null,
     'editor.rewrite': (args) =>
-      isUnwished({ ...args, draftId: agentSurface('editor')?.slideshow() })
+      isUnwished(inEditor(args))
         ? { kind: 'change', title: 'Texte noch einmal neu schreiben?', name: '', changes: [] }
         : null,
     async 'automation.create'(args) {

@@ -43,9 +43,17 @@ export function isForGoneSlides({ args }: AssistantAction): boolean {
   return named.length > 0 && named.every((number) => number === 0)
 }
 
+/** Of a slide that the assistant itself has removed, only the number is left. */
+const REMOVED = 0
+
+/** Those after it keep their number: whoever wants the second and the third removed names both as they stood. */
+export function withRemovedSlide(numbered: readonly number[], slide: unknown): readonly number[] {
+  return numbered.map((key, index) => (index + 1 === Number(slide) ? REMOVED : key))
+}
+
 /**
- * Counts on after the assistant itself has added a slide. Those that went keep their number: whoever wants the second
- * and the third removed names both as they stood. The new one has the number that it was given.
+ * Counts on after the assistant itself has added a slide. It has the number that it was given, in place of one that the
+ * assistant removed: then the others keep theirs.
  */
 export function withAddedSlide(
   numbered: readonly number[],
@@ -57,5 +65,5 @@ export function withAddedSlide(
   if (added < 0) return numbered
   const named = Number.parseInt(String(position), 10) - 1
   const place = numbered[named] === undefined ? numbered.indexOf(after[added - 1] ?? 0) + 1 : named
-  return numbered.toSpliced(place, 0, after[added]!)
+  return numbered.toSpliced(place, numbered[place] === REMOVED ? 1 : 0, after[added]!)
 }

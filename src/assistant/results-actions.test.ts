@@ -31,7 +31,7 @@ const following = (times: string[]) => ({
   topics: { mode: 'list', list: [], theme: '' },
 })
 const sent: { path: string; body: JsonRecord }[] = []
-function serve(automation: JsonRecord, sync: JsonRecord = {}, ownPosts = posts): void {
+function serve(automation: JsonRecord, sync: JsonRecord = {}, ownPosts = posts, lunch: string[] = []): void {
   const answers: Record<string, object> = {
     '/api/results': { posts: ownPosts, attempted: [], breakouts: [], platforms: {} },
     '/api/results/sync': sync,
@@ -39,7 +39,7 @@ function serve(automation: JsonRecord, sync: JsonRecord = {}, ownPosts = posts):
       automations: [
         { id: 'a1', name: 'Daily tips', channels: ['tiktok', 'youtube'], ...automation },
         { id: 'a2', name: 'Recipes', channels: ['tiktok', 'instagram'], ...following([]) },
-        { id: 'a3', name: 'Lunch', channels: ['tiktok'], ...following(['12:00']) },
+        { id: 'a3', name: 'Lunch', channels: ['tiktok'], ...following(lunch) },
       ],
     },
     '/api/schedule': {
@@ -123,13 +123,26 @@ test('the assistant says of each account whether there are newer numbers', async
 const timezone = 'Africa/Abidjan'
 const own = { times: ['12:00'], weekdays: [1], timezone }
 const shared = { source: 'rhythm', times: [], weekdays: [], timezone: 'UTC' }
-const others = ['Recipes (09:00, 18:00)']
-for (const { name, schedule, channel, yes, saves } of [
+const others = ['Recipes (09:00, 18:00)', 'Lunch']
+interface Move {
+  name: string
+  schedule: JsonRecord
+  channel?: string
+  /** The brand's times that were chosen for another automation. */
+  lunch?: string[]
+  yes: boolean
+  saves: string[]
+}
+const moves: Move[] = [
   { name: 'of its own', schedule: own, yes: true, saves: ['/api/automations/a1/update'] },
   {
     ...{ name: 'of the brand', schedule: shared, yes: true },
-    // For another automation, its owner had chosen noon.
-    saves: ['/api/automations/a3/update', '/api/schedule/rhythm', '/api/schedule/rhythm'],
+    saves: ['/api/schedule/rhythm', '/api/schedule/rhythm'],
+  },
+  {
+    // It would stand still, or post at other times than its owner had chosen.
+    ...{ name: 'of the brand, chosen for another one,', schedule: shared, lunch: ['12:00'], yes: true },
+    saves: ['/api/automations/a1/update'],
   },
   {
     // It would post at YouTube's times besides.
@@ -137,14 +150,12 @@ for (const { name, schedule, channel, yes, saves } of [
     saves: ['/api/automations/a1/update'],
   },
   { name: 'of its own, refused', schedule: own, yes: false, saves: [] },
-]) {
+]
+for (const { name, schedule, channel, lunch, yes, saves } of moves) {
   test(`times ${name} move to the best hour only after a yes`, async () => {
-    serve({
-      schedule,
-      status: 'paused',
-      slots: { times: ['12:00'], weekdays: [1], timezone },
-      topics: { mode: 'list', list: [], theme: '' },
-    })
+    const slots = { times: ['12:00'], weekdays: [1], timezone }
+    const topics = { mode: 'list', list: [], theme: '' }
+    serve({ schedule, status: 'paused', slots, topics }, {}, posts, lunch)
     const { done, consent } = run('automation.applyBestTime', { id: 'a1', channel }, yes)
     const { text = '', before } = (await done) ?? {}
     expect([text.includes('Pausiert'), before]).toEqual([yes, yes ? '12:00' : undefined])
@@ -153,18 +164,26 @@ for (const { name, schedule, channel, yes, saves } of [
     expect(consent).toHaveBeenCalledWith(expect.objectContaining(question))
     expect(sent.map(({ path }) => path)).toEqual(saves)
     expect(sent.map(({ body }) => body.schedule ?? body)).toMatchObject(
-      saves.map((path) =>
-        path.includes('a3') ? { ...noon, source: 'own' } : { times: ['18:00'], weekdays: [1], timezone },
-      ),
+      saves.map(() => ({ times: ['18:00'], weekdays: [1], timezone })),
     )
   })
 }
 
-test('one that posts at another time on each of its days posts no more often at the best hour', async () => {
-  const slots = { times: ['09:00', '12:00'], weekdays: [1, 2], timezone }
-  serve({ ...following([]), channels: ['tiktok', 'instagram'], schedule: shared, slots })
-  await run('automation.applyBestTime', { id: 'a1', channel: 'tiktok' }).done
-  expect(sent.map(({ body }) => body.schedule)).toEqual([
-    { source: 'own', times: ['18:00'], weekdays: [1, 2], timezone },
-  ])
-})
+for (const { name, channel, chosen, slots } of [
+  {
+    ...{ name: 'at another time on each of its days', channel: 'tiktok', chosen: [] },
+    slots: { times: ['09:00', '12:00'], weekdays: [1, 2], timezone },
+  },
+  // Instagram's day would come on top.
+  { name: 'at times of one channel alone', chosen: ['12:00'], slots: { ...own } },
+]) {
+  test(`one that posts ${name} posts no more often at the best hour`, async () => {
+    const schedule = { ...shared, times: chosen }
+    serve({ ...following([]), channels: ['tiktok', 'instagram'], schedule, slots })
+    await run('automation.applyBestTime', { id: 'a1', channel }).done
+    const { weekdays } = slots
+    expect(sent.map(({ body }) => body.schedule)).toEqual([
+      { source: 'own', times: ['18:00'], weekdays, timezone },
+    ])
+  })
+}

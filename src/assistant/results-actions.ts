@@ -287,12 +287,19 @@ async function applyBestTime({ args, ui }: ResultsRun): Promise<ActionDone> {
     return { text: text + pausedText(automation) }
   }
   const zone = present.timezone || 'UTC'
-  /** One for which some of the brand's times were chosen would stand still without them: it keeps them as its own. */
-  const keepsTimes = ({ schedule: chosen, slots }: ListedAutomation) =>
-    slots.times.length > 0 && chosen.times.some((time) => !times.includes(time))
-  // One that follows the brand posts to all its channels at the times of each: those of one alone would come on top.
-  const movesBrand = schedule.source === 'rhythm' && channels.length === automation.channels.length
-  const followers = movesBrand ? await followersOf(channels, id) : []
+  // One that follows the brand posts to all its channels at the times of each: those of one alone would come on top, as
+  // would the days of a channel at none of whose times it posts now.
+  const followsAll =
+    schedule.source === 'rhythm' &&
+    channels.length === automation.channels.length &&
+    staying
+      .filter((rhythm) => channels.includes(rhythm.channel))
+      .every((rhythm) => rhythm.times.some((time) => present.times.includes(time)))
+  const followers = followsAll ? await followersOf(channels, id) : []
+  /** Some of the brand's times were chosen for another one, which would stand still without them. */
+  const areNeeded = (others: readonly ListedAutomation[]) =>
+    others.some(({ schedule: chosen }) => chosen.times.some((time) => !times.includes(time)))
+  const movesBrand = followsAll && !areNeeded(followers)
   /** One with other channels, too, posts at their times beside the new ones. */
   const withItsTimes = ({ name, channels: its, schedule: chosen }: ListedAutomation) => {
     const beside = staying.filter(
@@ -301,22 +308,18 @@ async function applyBestTime({ args, ui }: ResultsRun): Promise<ActionDone> {
     const all = [...new Set([...times, ...beside.flatMap((rhythm) => rhythm.times)])].sort()
     return all.length > times.length && chosen.times.length === 0 ? `${name} (${all.join(', ')})` : name
   }
-  const others = followers.filter((other) => !keepsTimes(other)).map(withItsTimes)
+  const others = movesBrand ? followers.map(withItsTimes) : []
   const agreed = await ui.consent({ kind: 'times', name, current: [...present.times], times, zone, others })
   if (!agreed) return { text: t('Zeiten nicht geändert.'), isDeclined: true }
   const latest = await findUnchanged(automation)
   const { workspaceId } = latest
   const { weekdays } = schedule.source === 'rhythm' ? latest.slots : schedule
-  const days = weekdays.length > 0 ? weekdays : [0, 1, 2, 3, 4, 5, 6]
 
-  if (movesBrand) {
-    for (const other of (await followersOf(channels, id)).filter(keepsTimes)) {
-      const own = { ...automationInput(other), schedule: { ...other.slots, source: 'own' as const } }
-      await updateAutomation(other.id, own, { workspaceId })
-    }
+  if (movesBrand && !areNeeded(await followersOf(channels, id))) {
     const { rhythms } = await readSchedule(workspaceId)
     for (const each of channels) {
       // A channel without posting times adds no day to those of the others.
+      const days = weekdays.length > 0 ? weekdays : [0, 1, 2, 3, 4, 5, 6]
       const usual = { weekdays: days, cap: DEFAULT_CAPS[each], enabled: true }
       const known = rhythms.find((rhythm) => rhythm.channel === each)
       await saveRhythm({ ...usual, ...known, channel: each, times }, { timezone: zone, workspaceId })
@@ -324,6 +327,7 @@ async function applyBestTime({ args, ui }: ResultsRun): Promise<ActionDone> {
     // Times of its own would leave out some of the new ones.
     if (schedule.times.length > 0) await updateAutomation(id, withScheduleTimes(latest, []), { workspaceId })
   } else {
+    const days = weekdays.length > 0 ? weekdays : schedule.weekdays
     const own = { source: 'own' as const, times, weekdays: days, timezone: zone }
     await updateAutomation(id, { ...automationInput(latest), schedule: own }, { workspaceId })
   }
