@@ -67,14 +67,19 @@ export function mixHashtags(lists: readonly unknown[], limit = SUGGESTED_HASHTAG
 /** Of "doesn’t" no word would be left. */
 const KEYWORD = /\p{L}\p{M}*(?:[\p{L}\p{N}]\p{M}*){3,}(?![\p{L}\p{M}\p{N}]|(?<=n)['’]t(?!\p{L}))/giu
 
-/** Hashtags from what the post is about, its brand last. */
+/** "Tee" or "DIY" */
+const SHORT_NAME = /^\P{L}*((?:\p{L}\p{M}*){2,3})\P{L}*$/u
+
+/** Hashtags from what the post is about, its name first among the texts and its brand last. */
 export function keywordHashtags(
   texts: readonly string[],
   { brand = '', limit = SUGGESTED_HASHTAG_LIMIT }: { brand?: string; limit?: number } = {},
 ): string[] {
   const scores = new Map<string, { word: string; score: number }>()
   for (const [index, text] of texts.entries()) {
-    for (const [word] of joinGenderedWords(text.normalize('NFKC')).matchAll(KEYWORD)) {
+    const line = joinGenderedWords(text.normalize('NFKC'))
+    const [, name] = (index === 0 && SHORT_NAME.exec(line)) || []
+    for (const word of name ? [name] : (line.match(KEYWORD) ?? [])) {
       const key = word.toLowerCase()
       if (STOP_WORDS.has(key) || word.length > 30) continue
       const known = scores.get(key) ?? { word, score: 0 }

@@ -60,6 +60,8 @@ test('hashtags are mixed from all lists, with two broad ones at most', () => {
   // A first slide that makes curious names nothing yet.
   const steps = ['', 'You need this', 'Retinol: Every night', 'Sunscreen: Every day']
   expect(keywordHashtags(steps)).toEqual(['#Sunscreen', '#Retinol', '#night'])
+  // A short name says all the same what the others are about.
+  expect(keywordHashtags(['Tee', 'Tee', 'Rate mal zuerst: Schreib es in die Kommentare'])).toEqual(['#Tee'])
   expect(keywordHashtags(['Yoga für Anfänger*innen'])).toEqual(['#AnfängerInnen', '#Yoga'])
   expect(keywordHashtags(['Why your bread doesn’t rise', "AND WHY IT COULDN'T BEFORE"])).toEqual([
     '#bread',
