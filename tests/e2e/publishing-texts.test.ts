@@ -597,6 +597,8 @@ test('further channels are part of what “Send now” means, and none of them i
   await page.getByText('What isn’t on its way yet won’t be sent.').waitFor()
   // It goes out if its person stays: nobody is told that they could still edit it.
   await button('Let it finish').waitFor()
+  // Whoever has spotted a mistake presses to get out, and more than once.
+  for (const key of ['Escape', 'Enter']) await page.keyboard.press(key)
   answers[0]?.resolve()
   await page.getByRole('status').getByText('Published · Bluesky').waitFor()
   await button('Discard').click()
