@@ -50,7 +50,10 @@ export interface ModalProps {
   dirty?: boolean
   /** What would be lost, as a German source text. */
   dirtyMessage?: string
-  /** What staying means, as a German source text, where something goes on then. */
+  /**
+   * What staying means, as a German source text, where something goes on then. Only a press on it says so: whoever wants
+   * to get out presses Escape twice.
+   */
   keepLabel?: string
   /** All that was typed is saved: the window may be closed without a question. */
   saved?: boolean
@@ -106,7 +109,7 @@ function Dialog({
   initialFocus,
   dirty = false,
   dirtyMessage = 'Deine Eingaben in diesem Fenster gehen verloren.',
-  keepLabel = 'Weiter bearbeiten',
+  keepLabel,
   saved = false,
   onQuestion,
 }: ModalProps & { host: HTMLElement; leave: RefObject<() => Promise<boolean>> }): JSX.Element {
@@ -171,8 +174,8 @@ function Dialog({
       if (!guarding && target && element.contains(target) && target.closest(usesEscape)) return
       event.preventDefault()
       event.stopPropagation()
-      if (guarding) keepEditing()
-      else requestClose()
+      if (!guarding) requestClose()
+      else if (!keepLabel) keepEditing()
     }
   })
   const opened = useEffectEvent(() => {
@@ -200,8 +203,8 @@ function Dialog({
     return () => document.removeEventListener('keydown', keyPressed, true)
   }, [])
   useLayoutEffect(() => {
-    if (guarding && guard.current) focusInitial(guard.current)
-  }, [guarding])
+    if (guarding && guard.current) focusInitial(guard.current, keepLabel && guard)
+  }, [guarding, keepLabel])
 
   const ignoresUnseen = useUnseen(guarding)
   const shadePressed = (event: MouseEvent) => {
@@ -259,6 +262,7 @@ function Dialog({
         {guarding && (
           <div
             ref={guard}
+            tabIndex={-1}
             className="modal-guard"
             role="alertdialog"
             aria-modal="true"
@@ -274,7 +278,7 @@ function Dialog({
               </p>
               <div className="modal-guard-actions">
                 <Button data-autofocus="" onClick={keepEditing}>
-                  {t(keepLabel)}
+                  {t(keepLabel ?? 'Weiter bearbeiten')}
                 </Button>
                 <Button look="danger-filled" onClick={discard}>
                   {t('Verwerfen')}

@@ -31,7 +31,7 @@ const button = (name: string | RegExp) => page.getByRole('button', { name })
 
 test('texts that come late join, replace and lose nothing that somebody types', async () => {
   const title = 'How to tell good butter'
-  const slides = [{ title }, { title: 'Smell it first' }]
+  const slides = [{ title }, { title: 'Smell it first, before you buy any' }]
   const { id } = (await service.request('/api/drafts', { body: { title, brand: 'Loma', slides } })).body
   const copy = `/api/drafts/${id}/publish-copy`
   const stored = async () => (await service.request(copy)).body.publishCopy.tiktok
@@ -163,7 +163,7 @@ test('texts that come late join, replace and lose nothing that somebody types', 
 
   // Its page is thrown away before the line is back, and the disk may be full when it is.
   for (const isFull of [false, true]) {
-    const text = `Written in a tunnel, ${isFull ? 'then' : 'never'} held up by a full disk`
+    const text = `Written in a long tunnel on the way home, ${isFull ? 'then' : 'never'} held up by a full disk`
     await page.route('**/publish-copy*', (route) => route.abort())
     await open()
     await field('Description').fill(text)
@@ -597,6 +597,8 @@ test('further channels are part of what “Send now” means, and none of them i
   await page.getByText('What isn’t on its way yet won’t be sent.').waitFor()
   // It goes out if its person stays: nobody is told that they could still edit it.
   await button('Let it finish').waitFor()
+  // Whoever has spotted a mistake presses to get out, and more than once.
+  for (const key of ['Escape', 'Enter']) await page.keyboard.press(key)
   answers[0]?.resolve()
   await page.getByRole('status').getByText('Published · Bluesky').waitFor()
   await button('Discard').click()
