@@ -31,7 +31,7 @@ const button = (name: string | RegExp) => page.getByRole('button', { name })
 
 test('texts that come late join, replace and lose nothing that somebody types', async () => {
   const title = 'How to tell good butter'
-  const slides = [{ title }, { title: 'Smell it first, before you buy any' }]
+  const slides = [{ title }, { title: 'Smell it first' }]
   const { id } = (await service.request('/api/drafts', { body: { title, brand: 'Loma', slides } })).body
   const copy = `/api/drafts/${id}/publish-copy`
   const stored = async () => (await service.request(copy)).body.publishCopy.tiktok
@@ -163,7 +163,7 @@ test('texts that come late join, replace and lose nothing that somebody types', 
 
   // Its page is thrown away before the line is back, and the disk may be full when it is.
   for (const isFull of [false, true]) {
-    const text = `Written in a long tunnel on the way home, ${isFull ? 'then' : 'never'} held up by a full disk`
+    const text = `Written in a tunnel, ${isFull ? 'then' : 'never'} held up by a full disk`
     await page.route('**/publish-copy*', (route) => route.abort())
     await open()
     await field('Description').fill(text)

@@ -19,16 +19,6 @@ const STOP_WORDS = new Set(
   our we they it its how why what when who which than then into about just more most very can will dont do does did
   have has had been being here there all every much many now always should must
   could would might because before after until while where never ever still some also only even them without
-  their thing things nobody somebody everyone everybody everything nothing something another same whole really
-  know knows need needs want wants like likes make makes made take takes took tell tells told keep keeps look looks
-  looked find finds found give gives start starts started stop stopped turn turned learn learned moves come comes
-  goes going getting having feel felt stay tastes wish write save last late long high open first three four five
-  eight good great best better right back down instead whatever myself yours days exactly
-  braucht brauchen brauchst weiß weißt macht machen mache machst bleibt bleiben geht gehen ging kommt kommen sagt
-  gesagt habe hatte waren bist sein zieht startet schmeckt fange angefangen gelernt schreib schreibe speicher such
-  ganz ganze ganzen eins zwei drei vier fünf sechs acht zehn erste ersten zuerst neue neuen gute guten guter besser
-  besseren kleine kleinen lieber richtig wirklich eigentlich endlich niemand nichts etwas jeden jeder jedes meine
-  meinem meinen meiner meines ohne damit worum welche warum bevor fürs heute dinge tage tagen
   avec dans pour sans sous vers chez mais donc nous vous elle elles leur leurs notre votre cette cela tous tout toute
   toutes plus très bien aussi comme quand sont être avoir fait faire avez avons peut même encore toujours jamais
   para como pero porque cuando donde dónde está están este esta estos estas esto todo todos toda todas nuestro nuestra
@@ -39,6 +29,20 @@ const STOP_WORDS = new Set(
   przy jest jako kiedy gdzie tylko nasz nasza nasze jeśli możesz jeszcze więcej zawsze bardzo ponieważ żeby który która
   które każdy każdego tego için daha gibi kadar çünkü veya nasıl neden bizim sizin olan olarak
   inte från eller till ikke være fordi altid alltid mere`.split(/\s+/),
+)
+
+/** They say something, but hardly what a post is about. */
+const VAGUE_WORDS = new Set(
+  `their thing things nobody somebody everyone everybody everything nothing something another same whole really
+  know knows need needs want wants like likes make makes made take takes took tell tells told keep keeps look looks
+  looked find finds found give gives start starts started stop stopped turn turned learn learned moves come comes
+  goes going getting having feel felt stay tastes wish write save last late long high open first three four five
+  eight good great best better right back down instead whatever myself yours days exactly
+  braucht brauchen brauchst weiß weißt macht machen mache machst bleibt bleiben geht gehen ging kommt kommen sagt
+  gesagt habe hatte waren bist sein zieht startet schmeckt fange angefangen gelernt schreib schreibe speicher such
+  ganz ganze ganzen eins zwei drei vier fünf sechs acht zehn erste ersten zuerst neue neuen gute guten guter besser
+  besseren kleine kleinen lieber richtig wirklich eigentlich endlich niemand nichts etwas jeden jeder jedes meine
+  meinem meinen meiner meines ohne damit worum welche warum bevor fürs heute dinge tage tagen`.split(/\s+/),
 )
 
 const isBait = (tag: string) => BAIT.has(tag.toLowerCase())
@@ -70,10 +74,17 @@ const KEYWORD = /\p{L}\p{M}*(?:[\p{L}\p{N}]\p{M}*){3,}(?![\p{L}\p{M}\p{N}]|(?<=n
 /** "Tee" or "DIY" */
 const SHORT_NAME = /^\P{L}*((?:\p{L}\p{M}*){2,3})\P{L}*$/u
 
+interface KeywordOptions {
+  brand?: string
+  limit?: number
+  /** Takes any word, where there is little else to say. */
+  takesAny?: boolean
+}
+
 /** Hashtags from what the post is about, its name first among the texts and its brand last. */
 export function keywordHashtags(
   texts: readonly string[],
-  { brand = '', limit = SUGGESTED_HASHTAG_LIMIT }: { brand?: string; limit?: number } = {},
+  { brand = '', limit = SUGGESTED_HASHTAG_LIMIT, takesAny = false }: KeywordOptions = {},
 ): string[] {
   const scores = new Map<string, { word: string; score: number }>()
   for (const [index, text] of texts.entries()) {
@@ -81,7 +92,7 @@ export function keywordHashtags(
     const [, name] = (index === 0 && SHORT_NAME.exec(line)) || []
     for (const word of name ? [name] : (line.match(KEYWORD) ?? [])) {
       const key = word.toLowerCase()
-      if (STOP_WORDS.has(key) || word.length > 30) continue
+      if (STOP_WORDS.has(key) || (VAGUE_WORDS.has(key) && !takesAny) || word.length > 30) continue
       const known = scores.get(key) ?? { word, score: 0 }
       known.score += Math.max(1, 3 - index) + (/^\p{Lu}/u.test(word) ? 0.5 : 0)
       scores.set(key, known)
@@ -92,7 +103,7 @@ export function keywordHashtags(
     .filter(([key]) => !brandTag || !areNear(key, brandTag.toLowerCase()))
     .sort(([a, { score: x }], [b, { score: y }]) => y - x || b.length - a.length)
   // Said once on a later slide, a word is hardly what the post is about, unless its first one keeps that to itself.
-  const isNamed = ranking.some(([, { score }]) => score >= 2)
+  const isNamed = !takesAny && ranking.some(([, { score }]) => score >= 2)
   const kept: string[] = []
   for (const [key, { word, score }] of ranking) {
     if (isNamed && score < 2) break

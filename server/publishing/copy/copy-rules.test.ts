@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import { hasEngagementBait, isPostTitle } from '../../../src/models/publishing/post-text-rules.ts'
+import { composeCaption } from '../../../src/models/publishing/publication-copy.ts'
 import { publishCopyBasis, substantialChange } from './copy-basis.ts'
 import { keywordHashtags, mixHashtags, youtubeTagsFor } from './copy-hashtags.ts'
 import { cleanTitle, fallbackPublishCopy } from './copy-texts.ts'
@@ -141,6 +142,12 @@ test('slides that speak through added texts alone have a post about these', () =
   const { title, tiktok } = fallbackPublishCopy({ ...draft('Unbenannt'), slides } as unknown as Draft)
   expect(title).toBe('Fix a flat tyre')
   expect(tiktok).toBe('Fix a flat tyre. Find the hole in a bowl of water.')
+})
+
+test('a post with little to say has hashtags from all its words: a shorter one would wait for its owner', () => {
+  const slides = ['How to tell good butter', 'Smell it first'].map((title) => ({ title }))
+  const { tiktok, hashtags } = fallbackPublishCopy({ title: '', brand: 'Loma', slides } as unknown as Draft)
+  expect(composeCaption(tiktok, hashtags).length).toBeGreaterThanOrEqual(60)
 })
 
 test('what is hidden on a slide is not told in its post', () => {

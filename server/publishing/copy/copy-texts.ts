@@ -3,7 +3,12 @@ import { oneLine } from '../../../src/models/core/text.ts'
 import { draftTopic } from '../../../src/models/drafts/draft-presentation.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import { hasEngagementBait } from '../../../src/models/publishing/post-text-rules.ts'
-import { TITLE_MAX_LENGTH, TITLE_MIN_LENGTH } from '../../../src/models/publishing/publication-copy.ts'
+import {
+  CAPTION_MIN_LENGTH,
+  composeCaption,
+  TITLE_MAX_LENGTH,
+  TITLE_MIN_LENGTH,
+} from '../../../src/models/publishing/publication-copy.ts'
 import { mainWords } from '../../../src/models/slide/slide-words.ts'
 import { plainText } from '../../../src/models/slide/text-spans.ts'
 import { clipWords } from './clip-words.ts'
@@ -104,10 +109,15 @@ export function fallbackPublishCopy(draft: Pick<Draft, 'title' | 'brand' | 'slid
   const lead = sentence(hook) || sentence(topic)
   const isNews = !lead.toLowerCase().includes(withoutHashtags(name).toLowerCase())
   const told = isNews ? [...points, sentence(name)] : points
+  const tiktok = gather(lead, told, 300, ' ')
+  const about = [name, hook, ...points]
+  const hashtags = keywordHashtags(about, { brand })
+  // Below its shortest length, a post would wait for its owner to add something.
+  const isShort = composeCaption(tiktok, hashtags).length < CAPTION_MIN_LENGTH
   return {
     title,
-    tiktok: gather(lead, told, 300, ' '),
+    tiktok,
     instagram: gather(lead, told, 600, '\n\n'),
-    hashtags: keywordHashtags([name, hook, ...points], { brand }),
+    hashtags: isShort ? keywordHashtags(about, { brand, takesAny: true }) : hashtags,
   }
 }
