@@ -165,11 +165,11 @@ const INSTAGRAM_UPLOADS = {
 
 /**
  * Behind a space, Instagram closes its list of hashtags. One that is open at the last click can cost the whole caption. So a
- * full one gives up the blank line before its hashtags.
+ * full one gives up its last blank line, which mostly stands before its hashtags.
  */
 function closedCaption(caption: string): string {
   const { instagram: limit } = CAPTION_LIMITS
-  const text = caption.length < limit ? caption : caption.replace(/\n(?=\n#.*$)/, '')
+  const text = caption.length < limit ? caption : caption.replace(/(.*\n)\n/s, '$1')
   return `${text} `.slice(0, limit)
 }
 

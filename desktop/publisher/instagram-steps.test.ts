@@ -54,7 +54,8 @@ const pages: [name: string, treatment: Partial<FakeInstagram['treatment']>][] = 
   ['whose open list of other places gets Facebook late', { hasPlainMenus: true, hasLateFacebook: true }],
   ['in German', { isGerman: true, hasPlainMenus: true, asksToNotify: true }],
 ]
-const longest = `${'Guter Kaffee. '.repeat(200)}\n\n#kaffee`.slice(-2200)
+// Its hashtags fill two lines.
+const longest = `${'Guter Kaffee. '.repeat(200)}\n\n#kaffee\n#espresso`.slice(-2200)
 for (const [name, treatment] of pages) {
   test(`a carousel with the longest caption reaches an Instagram ${name}`, async () => {
     Object.assign(room.instagram.treatment, treatment)
