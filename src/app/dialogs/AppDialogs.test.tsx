@@ -1,7 +1,14 @@
 import '../../kit/tokens.css'
-import { beforeEach, expect, test } from 'vitest'
+import type { JSX } from 'react'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { BrandWebsiteReview } from '../../features/brand/BrandWebsiteReview.tsx'
+import type { ReferencePost } from '../../features/frame/screen-props.ts'
+import { SaveFormatSheet } from '../../features/templates/SaveFormatSheet.tsx'
+import type { StarterCard } from '../../models/starter/starter-gallery.ts'
+import WorkspaceSetup from '../../screens/brand-setup/WorkspaceSetup.tsx'
+import { RemixDialog } from '../../screens/remix/RemixDialog.tsx'
 import { createApp } from '../controller/create-app.ts'
 import AppDialogs from './AppDialogs.tsx'
 
@@ -100,4 +107,38 @@ test('a description of hashtags without spaces is read without scrolling sideway
   await expect.element(page.getByText(caption)).toBeVisible()
   const content = document.querySelector('.modal-content')!
   expect(content.scrollWidth).toBe(content.clientWidth)
+})
+
+test('“Cancel” asks before typed words go, as Escape does', async () => {
+  const closed = vi.fn()
+  const nothing = async () => {}
+  const post = { id: '7301234567890123456', handle: 'maker' } as ReferencePost
+  const starter = { id: 'one', title: 'Tea', hook: 'Tea' } as unknown as StarterCard
+  const analysis = { proposal: { name: 'Loma' }, logos: [] }
+  const dialogs: [JSX.Element, string | RegExp][] = [
+    [<RemixDialog key="own" source={post} onClose={closed} onStart={() => {}} />, /^Eigene Anweisungen/],
+    [
+      <WorkspaceSetup key="new" workspace={null} onSave={nothing} onUpdate={nothing} onClose={closed} />,
+      'Name',
+    ],
+    [
+      <BrandWebsiteReview key="site" analysis={analysis} current={{}} onApply={nothing} onClose={closed} />,
+      'Name',
+    ],
+    [
+      <SaveFormatSheet key="save" drafts={[]} catalog={[starter]} onClose={closed} onSaved={() => {}} />,
+      'Name',
+    ],
+  ]
+  for (const [dialog, label] of dialogs) {
+    const { unmount } = await render(dialog)
+    const field = page.getByRole('textbox', { name: label })
+    if (dialog.key === 'save') await page.getByRole('button', { name: 'Tea' }).click()
+    await field.fill('Nie barfuß ins Watt')
+    await page.getByRole('button', { name: 'Abbrechen' }).click()
+    await page.getByRole('button', { name: 'Weiter bearbeiten' }).click()
+    await expect.element(field).toHaveValue('Nie barfuß ins Watt')
+    expect(closed).not.toHaveBeenCalled()
+    await unmount()
+  }
 })

@@ -18,6 +18,7 @@ import { Checkbox } from '../../kit/Checkbox.tsx'
 import { FieldError } from '../../kit/FieldError.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { Modal } from '../../kit/Modal.tsx'
+import { closeTopDialog } from '../../kit/modal-stack.ts'
 import { radioGroupKeys } from '../../kit/radio-group-keys.ts'
 import { TextArea, TextField } from '../../kit/TextField.tsx'
 import { recoveryIn } from '../../models/ai/recovery.ts'
@@ -113,7 +114,7 @@ export function BrandWebsiteReview({
       parted
       actions={
         <>
-          <Button onClick={onClose}>{t('Abbrechen')}</Button>
+          <Button onClick={() => void closeTopDialog()}>{t('Abbrechen')}</Button>
           <Button
             look="primary"
             icon={Check}

@@ -84,6 +84,12 @@ test('the slides get the pins that were chosen, not photos that lay in a collect
   })
   await render(<ImageLimitChooser draftId="draft-1" jobId="job-1" limit={limit} onFilled={vi.fn()} />)
   await page.getByRole('button', { name: /^Pinterest/ }).click()
+  expect(
+    page
+      .getByRole('option')
+      .elements()
+      .map((option) => option.textContent),
+  ).toEqual(['Neue Sammlung'])
   await page.getByRole('textbox', { name: 'Suchbegriff' }).fill('Tee')
   await page.getByRole('button', { name: 'Suchen' }).click()
   await page.getByRole('button', { name: 'Kanne' }).click()

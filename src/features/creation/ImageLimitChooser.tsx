@@ -259,9 +259,8 @@ function Choices({
       </p>
       {picking && (
         <PinterestPicker
-          collections={collections ?? []}
           // Another collection would bring its own photos, those that were never used before the pins.
-          initialCollectionId="new"
+          collections={[]}
           defaultName={t('Bild-Limit')}
           onClose={() => setPicking(false)}
           onImported={({ collection, failed }) => {

@@ -7,6 +7,7 @@ import { DraftArtwork } from '../../kit/DraftArtwork.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
 import { ListEnd } from '../../kit/ListEnd.tsx'
 import { Modal } from '../../kit/Modal.tsx'
+import { closeTopDialog } from '../../kit/modal-stack.ts'
 import { Segmented } from '../../kit/Segmented.tsx'
 import { Switch } from '../../kit/Switch.tsx'
 import { TextField } from '../../kit/TextField.tsx'
@@ -87,7 +88,7 @@ export function SaveFormatSheet({ drafts, catalog, onClose, onSaved }: SaveForma
       onClose={onClose}
       actions={
         <>
-          <Button onClick={onClose}>{t('Abbrechen')}</Button>
+          <Button onClick={() => void closeTopDialog()}>{t('Abbrechen')}</Button>
           <Button look="primary" busy={busy} disabled={!picked} onClick={() => void save()}>
             {t('Als Vorlage speichern')}
           </Button>

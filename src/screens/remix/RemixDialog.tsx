@@ -16,6 +16,7 @@ import { Checkbox } from '../../kit/Checkbox.tsx'
 import { Fold } from '../../kit/Fold.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { Modal } from '../../kit/Modal.tsx'
+import { closeTopDialog } from '../../kit/modal-stack.ts'
 import { PictureChoice, PictureChoices } from '../../kit/PictureChoice.tsx'
 import { radioGroupKeys } from '../../kit/radio-group-keys.ts'
 import { Segmented } from '../../kit/Segmented.tsx'
@@ -119,7 +120,7 @@ export function RemixDialog({ source: post, onClose, onStart }: RemixDialogProps
             {remixSummary(options, { count, t })}{' '}
             {t('Zuerst siehst du ein Storyboard. Bilder entstehen erst nach deiner Freigabe.')}
           </p>
-          <Button onClick={discard}>{t('Abbrechen')}</Button>
+          <Button onClick={() => void closeTopDialog()}>{t('Abbrechen')}</Button>
           <Button look="primary" trailing={ArrowRight} onClick={submit}>
             {t('Eigene Version erstellen')}
           </Button>
