@@ -388,10 +388,10 @@ export function trashObstacle(draftId: string, { rows, publications }: DraftWork
 /** What else a draft's card may tell of: a post that another road has taken, or one that should have gone out by itself. */
 const isToldOnCard = ({ kind, route }: ActivityRow) => kind === 'channel-post' || route === 'plan'
 
-/** It stays unsent at its time unless its owner does something. */
-const isHeldUp = (post: ListedPublication) =>
+/** It stays unsent at its time unless its owner does something. A Short may go to another channel by now. */
+const isHeldUp = (post: ListedPublication, posts: readonly ListedPublication[]) =>
   (post.status === 'scheduled' && needsAttention(publicationStatus(post).status)) ||
-  (post.status === 'youtube-only' && postState(post, 'youtube') === 'missed')
+  (post.status === 'youtube-only' && postState(post, 'youtube') === 'missed' && !isSeenTo(post, posts))
 
 /**
  * What a draft's card is about: its running work or the photos that it needs, a planned post that waits for its owner,
@@ -405,14 +405,14 @@ export function draftActivityRow(
   const posts = publications.filter((post) => post.draftId === draftId && !post.trashedAt)
   const [latest, ...earlier] = posts.toSorted(
     (a, b) =>
-      Number(isHeldUp(b)) - Number(isHeldUp(a)) ||
+      Number(isHeldUp(b, posts)) - Number(isHeldUp(a, posts)) ||
       // The search for a post goes on after another one was sent in its place.
       Number(isSeenTo(a, posts)) - Number(isSeenTo(b, posts)) ||
       publicationTime(b) - publicationTime(a),
   )
   // What only waits for its time needs nobody.
   const isBusy = (status: StatusRecord) =>
-    isActiveState(status) && !(status.state === 'waiting' && latest && isHeldUp(latest))
+    isActiveState(status) && !(status.state === 'waiting' && latest && isHeldUp(latest, posts))
   const active = rows.find(
     (row) => row.draftId === draftId && (isBusy(row.status) || row.steps?.includes('choose-photos')),
   )
