@@ -41,6 +41,11 @@ describe('a search', () => {
     { query: 'morning routine', caption: 'My morning', fits: false, related: true },
     { query: 'Müsli', caption: 'MUSLI bowl', fits: true },
     { query: 'slow living', caption: '', fits: false },
+    // Nothing parts the words of some languages.
+    { query: 'コーヒー', caption: '美味しいコーヒーの淹れ方', fits: true },
+    { query: '咖啡', caption: '在家做好喝的咖啡', fits: true },
+    { query: 'กาแฟ', caption: 'วิธีชงกาแฟที่บ้าน', fits: true },
+    { query: 'ガーデン', caption: 'カーテンの選び方', fits: false },
   ]
   for (const { query, caption, fits, related = fits } of searches) {
     test(`for "${query}" ${fits ? 'finds' : 'leaves out'} "${caption}"`, () => {

@@ -75,13 +75,16 @@ const EVIDENCE_LENGTH = 500
 export const hasAny = (terms: readonly string[], wanted: readonly string[]): boolean =>
   terms.some((term) => wanted.includes(term))
 
-/** Words of two letters and more, in small letters and without accents: "Gebet für" gives gebet, fur. */
+/**
+ * Words of two letters and more, in small letters and without accents: "Gebet für" gives gebet, fur. The marks of
+ * Japanese letters are no accents: with them, a garden is another word than a curtain.
+ */
 export function tokenise(value: unknown): string[] {
   const folded = textForm(value)
     .toLowerCase()
     .normalize('NFKD')
     .replace(/[\u0300-\u036f]/g, '')
-  return folded.match(/[\p{L}\p{N}]{2,}/gu) ?? []
+  return folded.match(/[\p{L}\p{N}\u3099\u309a]{2,}/gu) ?? []
 }
 
 export const termsOf = (keyword: unknown): string[] => tokenise(keyword).filter((token) => !STOP.has(token))
@@ -144,8 +147,13 @@ export function readEvidence(post: unknown): Evidence {
   return { text, words: ` ${tokenise(text).join(' ')} ` }
 }
 
+/** Languages that put no blanks between their words. */
+const SPACELESS =
+  /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]/u
+
 /** Whether a word of the evidence is the term, or the term with a few more letters. */
 export function says(words: string, term: string, longestEnding = LONGEST_ENDING): boolean {
+  if (SPACELESS.test(term)) return words.includes(term)
   for (let at = words.indexOf(` ${term}`); at >= 0; at = words.indexOf(` ${term}`, at + 1)) {
     const wordLength = words.indexOf(' ', at + 1) - at - 1
     if (wordLength <= term.length + longestEnding) return true
