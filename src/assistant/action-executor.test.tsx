@@ -571,7 +571,10 @@ test.each([
       ...{ id: 'a1', name: 'Tipps', workspaceId: 'main', status: 'active', delivery: 'autopilot' },
       ...{ channels: ['tiktok'], topics: { list: [] }, cta: {}, look: { templateIds: [], formatIds: [] } },
       ...{ schedule: { times: ['09:00'], weekdays: [] }, slots: { times: ['09:00'] } },
-      autopilot: { accounts: { tiktok: { profileId: 'old', expectedHandle: 'loma' } } },
+      autopilot: {
+        ...{ consentAt: '2026-01-01T00:00:00.000Z', consentVersion: 1, channels: ['tiktok'] },
+        accounts: { tiktok: { profileId: 'old', expectedHandle: 'loma' } },
+      },
     }
     answers['/api/automations'] = () => ({ automations: [automation] })
     answers['/api/automations/a1/update'] = () => automation
@@ -1029,6 +1032,10 @@ test('a question says what would change, and none comes where nothing would', as
   await run([['brand.update', { workspaceId: 'other', website: 'https://old.example' }]], consent)
   await run([['automation.update', { id: 'a1', autopilot: true, topics: ['A'] }]], consent)
   expect(consent).toHaveBeenCalledOnce()
+  // Shorts alone don't go out by themselves.
+  await run([['automation.update', { id: 'a1', channels: ['youtube'] }]], consent)
+  const ended = { label: 'Automatisch posten', text: 'Aus' }
+  expect(consent.mock.lastCall).toMatchObject([{ changes: [{ text: 'YouTube' }, ended] }])
 })
 
 test('whoever has automatic posting switched off or on gets just that, on only after a yes', async () => {
@@ -1036,6 +1043,7 @@ test('whoever has automatic posting switched off or on gets just that, on only a
     id: 'a1',
     name: 'Tipps',
     delivery: 'autopilot',
+    autopilot: { consentAt: '2026-01-01T00:00:00.000Z', consentVersion: 1, channels: ['tiktok'] },
     channels: ['tiktok'],
     topics: { mode: 'list', list: [], theme: 'Suppen' },
     cta: { enabled: false, text: '' },
@@ -1078,15 +1086,12 @@ test('whoever has automatic posting switched off or on gets just that, on only a
   const [refused] = await change(true, false)
   expect([refused, sent]).toMatchObject([{ ok: true, text: 'Tipps · mit Freigabe' }, [update]])
   const [begun] = await change(true, true)
-  expect([begun, sent]).toMatchObject([
-    { ok: true, text: 'Tipps · Autopilot an' },
-    [update, '/api/automations/a1/autopilot'],
-  ])
-  expect(bodies[1]).toMatchObject({ enabled: true, autopilotConsent: true, channels: ['tiktok'] })
+  expect([begun, sent]).toMatchObject([{ ok: true, text: 'Tipps · Autopilot an' }, [update]])
+  expect(bodies[0]).toMatchObject({ delivery: 'autopilot', autopilotConsent: true, channels: ['tiktok'] })
 
   // Whoever has it go on, too, has said yes already.
   Object.assign(automation, { status: 'paused' })
-  answers['/api/automations/a1/autopilot'] = () => Object.assign(automation, { delivery: 'autopilot' })
+  answers[update] = () => Object.assign(automation, { delivery: 'autopilot' })
   const consent = vi.fn(() => true)
   const both = [
     ['automation.update', { id: 'a1', autopilot: true }],

@@ -7,10 +7,12 @@ import { deepEqual } from '../models/core/deep-values.ts'
 import { type JsonRecord, listOf, recordOf } from '../models/core/json.ts'
 import { sortedJson } from '../models/core/sorted-json.ts'
 import { foldText, textForm } from '../models/core/text.ts'
+import { AUTOMATION_CHANNELS, autopilotActive } from '../models/planning/automation.ts'
 import { isResultPlatform, PLATFORM_NAMES } from '../models/results/result-types.ts'
 import { starterCatalog } from '../models/starter/starter-gallery.ts'
 import type { ActionContext } from './action-executor.ts'
 import type { ActionUi, Translate } from './action-ui.ts'
+import { mayBegin } from './assistant-automation.ts'
 import type { ChangeQuestion, ShownValue } from './chat-messages.ts'
 import { automationNamed } from './results-actions.ts'
 
@@ -181,7 +183,14 @@ export function createAsksFirst(
       if (delivery !== 'autopilot' && !isPaid && !isLoss) return null
       const changes = changesTo(automationSettings({ ...automation }), args)
       const ends = args.autopilot === false && delivery === 'autopilot'
-      if (ends) changes.push({ label: 'Automatisch posten', text: ui.t('Aus') })
+      const channels = AUTOMATION_CHANNELS.filter((channel) => listOf(args.channels).includes(channel))
+      // Where it may go on, it has a question of its own.
+      const isLost =
+        delivery === 'autopilot' &&
+        channels.length > 0 &&
+        !mayBegin(channels) &&
+        !autopilotActive({ ...automation, channels })
+      if (ends || isLost) changes.push({ label: 'Automatisch posten', text: ui.t('Aus') })
       const isPaused = automation.status === 'paused'
       if ((args.paused ?? isPaused) !== isPaused)
         changes.push({ label: 'Automation', text: ui.t(args.paused ? 'Pausiert' : 'Aktiv') })

@@ -1,11 +1,14 @@
 import { type AutomationInput, automationDefaults } from '../clients/automations-client.ts'
+import { runsOnPhone } from '../clients/desktop-bridge.ts'
 import { wholeTopics } from '../models/assistant/shown-topics.ts'
 import { type JsonRecord, listOf } from '../models/core/json.ts'
 import { clamp } from '../models/core/numbers.ts'
 import { textForm } from '../models/core/text.ts'
 import {
   AUTOMATION_CHANNELS,
+  type AutomationChannel,
   type AutomationFields,
+  canPostByItself,
   MAX_AUTOMATION_SLIDES,
   MAX_TOPICS,
   MIN_AUTOMATION_SLIDES,
@@ -18,6 +21,10 @@ const TIME_OF_DAY = /^([01]\d|2[0-3]):[0-5]\d$/
 const FORMAT_ID = /^sf-[\w-]{8,60}$/
 const MAX_TEMPLATES = 4
 const IMAGE_CHOICES = ['starter', 'ai', 'own'] as const
+
+/** A phone lets nothing begin to post by itself. */
+export const mayBegin = (channels: readonly AutomationChannel[]): boolean =>
+  !runsOnPhone() && canPostByItself(channels)
 
 interface Surroundings {
   workspace: Partial<Workspace>
