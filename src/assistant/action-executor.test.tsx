@@ -1038,6 +1038,31 @@ test('a question says what would change, and none comes where nothing would', as
   expect(consent.mock.lastCall).toMatchObject([{ changes: [{ text: 'YouTube' }, ended] }])
 })
 
+test('whoever moves one of the times that an automation has on some days each reads that it posts more often then', async () => {
+  const schedule = { source: 'rhythm', times: [], weekdays: [0, 1, 2, 3, 4, 5, 6], timezone: 'UTC' }
+  const slots = { times: ['12:00', '18:00'], weekdays: [1, 2, 3, 4, 5] }
+  const automation = { id: 'a1', name: 'Tipps', delivery: 'autopilot', channels: ['tiktok', 'instagram'] }
+  answers['/api/automations'] = () => ({ automations: [{ ...automation, schedule, slots }] })
+  const rhythms = [
+    { channel: 'tiktok', enabled: true, times: ['18:00'], weekdays: [1, 3, 5] },
+    { channel: 'instagram', enabled: true, times: ['12:00'], weekdays: [2, 4] },
+  ]
+  answers['/api/schedule'] = () => ({ jobs: [], rhythms })
+  const consent = vi.fn((_question: ConsentDetails) => false)
+  const posts = async (wish: JsonRecord) => {
+    await run([['automation.update', { id: 'a1', ...wish }]], consent)
+    const question = consent.mock.lastCall?.[0]
+    return (
+      question?.kind === 'change' && question.changes.find(({ label }) => label.includes('pro Woche'))?.text
+    )
+  }
+  expect(await posts({ times: ['12:00', '19:00'] })).toBe('5 → 10')
+  expect(await posts({ weekdays: [1, 2, 3, 4, 5, 6] })).toBe('5 → 12')
+  // Named as it is, it goes on at the brand's times.
+  expect(await posts({ ...slots, slideCount: 5 })).toBeUndefined()
+  expect(await posts({ times: ['19:00'] })).toBeUndefined()
+})
+
 test('whoever has automatic posting switched off or on gets just that, on only after a yes', async () => {
   const automation = {
     id: 'a1',
