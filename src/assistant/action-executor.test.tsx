@@ -1038,6 +1038,28 @@ test('a question says what would change, and none comes where nothing would', as
   expect(consent.mock.lastCall).toMatchObject([{ changes: [{ text: 'YouTube' }, ended] }])
 })
 
+test('an automation that gets photos in place of AI pictures takes no template that its question left unsaid', async () => {
+  const automation = {
+    id: 'a1',
+    name: 'Tipps',
+    images: 'ai',
+    topics: { mode: 'ai', list: [], theme: 'Wohnung' },
+  }
+  const others = {
+    channels: ['tiktok'],
+    cta: {},
+    schedule: { times: ['09:00'], weekdays: [1] },
+    language: 'de',
+  }
+  answers['/api/automations'] = () => ({ automations: [{ ...automation, ...others }] })
+  const consent = vi.fn((_question: ConsentDetails) => true)
+  await run([['automation.update', { id: 'a1', images: 'starter' }]], consent)
+  const photos = { label: 'Bilder', text: 'KI-Bilder → Fotos der Vorlage' }
+  const template = { label: 'Vorlage', text: 'Die Wohnung in meinem Kopf' }
+  expect(consent).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ changes: [photos, template] }))
+  expect(bodies).toMatchObject([{ images: 'starter', look: { templateIds: ['dream-apartment'] } }])
+})
+
 test('whoever moves one of the times that an automation has on some days each reads that it posts more often then', async () => {
   const schedule = { source: 'rhythm', times: [], weekdays: [0, 1, 2, 3, 4, 5, 6], timezone: 'UTC' }
   const slots = { times: ['12:00', '18:00'], weekdays: [1, 2, 3, 4, 5] }

@@ -61,7 +61,7 @@ import {
   rememberWritten,
   shownValues,
 } from './asks-first.ts'
-import { assistantAutomationInput, mayBegin, namedTemplates } from './assistant-automation.ts'
+import { assistantAutomationInput, mayBegin, namedTemplates, withTemplate } from './assistant-automation.ts'
 import type { CardTexts, StoryboardChange, TriedAction } from './chat-messages.ts'
 import { isForGoneSlides, withAddedSlide, withPresentNumbers, withRemovedSlide } from './meant-slides.ts'
 import { writePostText } from './post-text.ts'
@@ -661,7 +661,7 @@ function onlyChanges(wish: JsonRecord, automation: ListedAutomation): JsonRecord
 async function changeAutomation(run: Run): Promise<ActionDone> {
   const { args: wish, ui, context, postingAgreed } = run
   const automation = await findAutomation(wish.id)
-  const args = onlyChanges(wish, automation)
+  const args = withTemplate(onlyChanges(wish, automation), automation)
   const isOtherTemplate = args.templateIds !== undefined || args.templateId !== undefined
   // Another one that looks fitting was not asked for.
   if (isOtherTemplate && namedTemplates(args).length === 0) throw new AppError('Diese Vorlage gibt es nicht.')

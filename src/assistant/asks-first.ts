@@ -14,7 +14,7 @@ import { isResultPlatform, PLATFORM_NAMES } from '../models/results/result-types
 import { starterCatalog } from '../models/starter/starter-gallery.ts'
 import type { ActionContext } from './action-executor.ts'
 import type { ActionUi, Translate } from './action-ui.ts'
-import { mayBegin } from './assistant-automation.ts'
+import { mayBegin, withTemplate } from './assistant-automation.ts'
 import type { ChangeQuestion, ShownValue } from './chat-messages.ts'
 import { automationNamed, postsPerWeek } from './results-actions.ts'
 
@@ -201,7 +201,7 @@ export function createAsksFirst(
       const left = wholeTopics(named, topics?.list)
       const isLoss = named.length > 0 && topics?.list.some((topic) => !left.includes(topic))
       if (delivery !== 'autopilot' && !isPaid && !isLoss) return null
-      const changes = changesTo(automationSettings({ ...automation }), args)
+      const changes = changesTo(automationSettings({ ...automation }), withTemplate(args, automation))
       changes.push(...(await morePosts(automation, args)))
       const ends = args.autopilot === false && delivery === 'autopilot'
       const channels = AUTOMATION_CHANNELS.filter((channel) => listOf(args.channels).includes(channel))
