@@ -571,7 +571,10 @@ test.each([
       ...{ id: 'a1', name: 'Tipps', workspaceId: 'main', status: 'active', delivery: 'autopilot' },
       ...{ channels: ['tiktok'], topics: { list: [] }, cta: {}, look: { templateIds: [], formatIds: [] } },
       ...{ schedule: { times: ['09:00'], weekdays: [] }, slots: { times: ['09:00'] } },
-      autopilot: { accounts: { tiktok: { profileId: 'old', expectedHandle: 'loma' } } },
+      autopilot: {
+        ...{ consentAt: '2026-01-01T00:00:00.000Z', consentVersion: 1, channels: ['tiktok'] },
+        accounts: { tiktok: { profileId: 'old', expectedHandle: 'loma' } },
+      },
     }
     answers['/api/automations'] = () => ({ automations: [automation] })
     answers['/api/automations/a1/update'] = () => automation
@@ -1029,6 +1032,57 @@ test('a question says what would change, and none comes where nothing would', as
   await run([['brand.update', { workspaceId: 'other', website: 'https://old.example' }]], consent)
   await run([['automation.update', { id: 'a1', autopilot: true, topics: ['A'] }]], consent)
   expect(consent).toHaveBeenCalledOnce()
+  // Shorts alone don't go out by themselves.
+  await run([['automation.update', { id: 'a1', channels: ['youtube'] }]], consent)
+  const ended = { label: 'Automatisch posten', text: 'Aus' }
+  expect(consent.mock.lastCall).toMatchObject([{ changes: [{ text: 'YouTube' }, ended] }])
+})
+
+test('an automation that gets photos in place of AI pictures takes no template that its question left unsaid', async () => {
+  const automation = {
+    id: 'a1',
+    name: 'Tipps',
+    images: 'ai',
+    topics: { mode: 'ai', list: [], theme: 'Wohnung' },
+  }
+  const others = {
+    channels: ['tiktok'],
+    cta: {},
+    schedule: { times: ['09:00'], weekdays: [1] },
+    language: 'de',
+  }
+  answers['/api/automations'] = () => ({ automations: [{ ...automation, ...others }] })
+  const consent = vi.fn((_question: ConsentDetails) => true)
+  await run([['automation.update', { id: 'a1', images: 'starter' }]], consent)
+  const photos = { label: 'Bilder', text: 'KI-Bilder → Fotos der Vorlage' }
+  const template = { label: 'Vorlage', text: 'Die Wohnung in meinem Kopf' }
+  expect(consent).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ changes: [photos, template] }))
+  expect(bodies).toMatchObject([{ images: 'starter', look: { templateIds: ['dream-apartment'] } }])
+})
+
+test('whoever moves one of the times that an automation has on some days each reads that it posts more often then', async () => {
+  const schedule = { source: 'rhythm', times: [], weekdays: [0, 1, 2, 3, 4, 5, 6], timezone: 'UTC' }
+  const slots = { times: ['12:00', '18:00'], weekdays: [1, 2, 3, 4, 5] }
+  const automation = { id: 'a1', name: 'Tipps', delivery: 'autopilot', channels: ['tiktok', 'instagram'] }
+  answers['/api/automations'] = () => ({ automations: [{ ...automation, schedule, slots }] })
+  const rhythms = [
+    { channel: 'tiktok', enabled: true, times: ['18:00'], weekdays: [1, 3, 5] },
+    { channel: 'instagram', enabled: true, times: ['12:00'], weekdays: [2, 4] },
+  ]
+  answers['/api/schedule'] = () => ({ jobs: [], rhythms })
+  const consent = vi.fn((_question: ConsentDetails) => false)
+  const posts = async (wish: JsonRecord) => {
+    await run([['automation.update', { id: 'a1', ...wish }]], consent)
+    const question = consent.mock.lastCall?.[0]
+    return (
+      question?.kind === 'change' && question.changes.find(({ label }) => label.includes('pro Woche'))?.text
+    )
+  }
+  expect(await posts({ times: ['12:00', '19:00'] })).toBe('5 → 10')
+  expect(await posts({ weekdays: [1, 2, 3, 4, 5, 6] })).toBe('5 → 12')
+  // Named as it is, it goes on at the brand's times.
+  expect(await posts({ ...slots, slideCount: 5 })).toBeUndefined()
+  expect(await posts({ times: ['19:00'] })).toBeUndefined()
 })
 
 test('whoever has automatic posting switched off or on gets just that, on only after a yes', async () => {
@@ -1036,6 +1090,7 @@ test('whoever has automatic posting switched off or on gets just that, on only a
     id: 'a1',
     name: 'Tipps',
     delivery: 'autopilot',
+    autopilot: { consentAt: '2026-01-01T00:00:00.000Z', consentVersion: 1, channels: ['tiktok'] },
     channels: ['tiktok'],
     topics: { mode: 'list', list: [], theme: 'Suppen' },
     cta: { enabled: false, text: '' },
@@ -1078,15 +1133,12 @@ test('whoever has automatic posting switched off or on gets just that, on only a
   const [refused] = await change(true, false)
   expect([refused, sent]).toMatchObject([{ ok: true, text: 'Tipps · mit Freigabe' }, [update]])
   const [begun] = await change(true, true)
-  expect([begun, sent]).toMatchObject([
-    { ok: true, text: 'Tipps · Autopilot an' },
-    [update, '/api/automations/a1/autopilot'],
-  ])
-  expect(bodies[1]).toMatchObject({ enabled: true, autopilotConsent: true, channels: ['tiktok'] })
+  expect([begun, sent]).toMatchObject([{ ok: true, text: 'Tipps · Autopilot an' }, [update]])
+  expect(bodies[0]).toMatchObject({ delivery: 'autopilot', autopilotConsent: true, channels: ['tiktok'] })
 
   // Whoever has it go on, too, has said yes already.
   Object.assign(automation, { status: 'paused' })
-  answers['/api/automations/a1/autopilot'] = () => Object.assign(automation, { delivery: 'autopilot' })
+  answers[update] = () => Object.assign(automation, { delivery: 'autopilot' })
   const consent = vi.fn(() => true)
   const both = [
     ['automation.update', { id: 'a1', autopilot: true }],

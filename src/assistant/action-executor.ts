@@ -43,6 +43,7 @@ import {
   AUTOMATION_CHANNELS,
   type AutomationChannel,
   type AutopilotAccounts,
+  autopilotActive,
   canPostByItself,
   MAX_PER_DAY,
   MAX_TOPICS,
@@ -60,7 +61,7 @@ import {
   rememberWritten,
   shownValues,
 } from './asks-first.ts'
-import { assistantAutomationInput, namedTemplates } from './assistant-automation.ts'
+import { assistantAutomationInput, mayBegin, namedTemplates, withTemplate } from './assistant-automation.ts'
 import type { CardTexts, StoryboardChange, TriedAction } from './chat-messages.ts'
 import { isForGoneSlides, withAddedSlide, withPresentNumbers, withRemovedSlide } from './meant-slides.ts'
 import { writePostText } from './post-text.ts'
@@ -556,9 +557,6 @@ function deliveryText(
   return t('mit Freigabe') + (isWished && why ? `. ${t(why)}` : '')
 }
 
-/** A phone lets nothing begin to post by itself. */
-const mayBegin = (channels: readonly AutomationChannel[]) => !runsOnPhone() && canPostByItself(channels)
-
 async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
   const activeId = activeWorkspaceId()
   const named = context.workspaces.find(({ id }) => id === args.workspaceId)
@@ -663,7 +661,7 @@ function onlyChanges(wish: JsonRecord, automation: ListedAutomation): JsonRecord
 async function changeAutomation(run: Run): Promise<ActionDone> {
   const { args: wish, ui, context, postingAgreed } = run
   const automation = await findAutomation(wish.id)
-  const args = onlyChanges(wish, automation)
+  const args = withTemplate(onlyChanges(wish, automation), automation)
   const isOtherTemplate = args.templateIds !== undefined || args.templateId !== undefined
   // Another one that looks fitting was not asked for.
   if (isOtherTemplate && namedTemplates(args).length === 0) throw new AppError('Diese Vorlage gibt es nicht.')
@@ -727,10 +725,17 @@ async function changeAutomation(run: Run): Promise<ActionDone> {
     schedule: timed.weekdays.length > 0 ? timed : { ...timed, weekdays: schedule.weekdays },
   }
   const { id, channels, delivery } = automation
+  // It also ends with a channel that was not agreed to.
+  const isWished = args.autopilot === true || (delivery === 'autopilot' && args.autopilot !== false)
+  const isToAgree = isWished && !autopilotActive({ ...automation, channels: input.channels })
+  // Saved before its owner answers, it would post nothing until then, or for good.
+  const accounts = isToAgree && mayBegin(input.channels) ? await agreedChange(automation, input, run) : null
   if (args.paused === true) await pauseAutomation(id)
   const isEnded = args.autopilot === false && delivery === 'autopilot'
   if (isEnded) await setAutomationAutopilot(id, { enabled: false, channels })
-  const updated = await updateAutomation(id, input, { workspaceId })
+  const consent = { delivery: 'autopilot', autopilotConsent: true } as const
+  const changes = accounts ? { ...input, ...consent, autopilotAccounts: accounts } : input
+  const updated = await updateAutomation(id, changes, { workspaceId, basedOn: stored })
   const stood = Object.entries({
     ...automationSettings({ ...automation }),
     topics: topics.list.filter((topic) => !input.topics.list.includes(topic)),
@@ -743,16 +748,33 @@ async function changeAutomation(run: Run): Promise<ActionDone> {
   const name = `${updated.name || wished.name}${isPaused ? ` · ${ui.t('Pausiert')}` : ''}${before}`
   const stays = await postsThatStay(automation, ui.t)
   if (isEnded) return done(`${name} · ${ui.t('Autopilot aus')}${stays}`, id)
-  // It also ends with a channel that was not agreed to.
-  const isWished = args.autopilot === true || delivery === 'autopilot'
-  if (!isWished || updated.delivery === 'autopilot') {
+  if (!isToAgree) {
     // One that goes on is asked about there.
     const pause = args.autopilot === true && args.paused !== false ? await endPause(automation, run) : null
     return done([name, pause?.text].filter(Boolean).join(' · ') + stays, id)
   }
-  const begins = mayBegin(input.channels) && (await beginPosting(id, { ui, context }))
-  if (begins) postingAgreed.add(id)
-  return done(`${name} · ${deliveryText(begins, input.channels, ui)}${stays}`, id)
+  if (accounts) {
+    postingAgreed.add(id)
+    // Drafts that waited for this word are planned now, and no longer said to wait.
+    requestAutopilotCheck()
+  }
+  return done(`${name} · ${deliveryText(Boolean(accounts), input.channels, ui)}${stays}`, id)
+}
+
+/** Asks whether an automation may post by itself as it is to be. Null after a no. */
+async function agreedChange(
+  automation: ListedAutomation,
+  input: AutomationInput,
+  { ui, context }: Run,
+): Promise<AutopilotAccounts | null> {
+  const { workspaceId } = automation
+  const brand = context.workspaces.find(({ id }) => id === workspaceId) ?? { id: workspaceId }
+  const own = input.schedule.times
+  const times = own.length > 0 ? own : (await postingTimes(input.channels, workspaceId)).times
+  const accounts = await agreedAccounts({ ...input, times, brand }, { ui, context })
+  if (ui.isStopped()) throw new AppError(STOPPED)
+  await findUnchanged(automation)
+  return accounts
 }
 
 /** False after a no. */

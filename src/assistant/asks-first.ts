@@ -1,5 +1,6 @@
 import { agentSurface } from '../clients/agent-surfaces.ts'
 import { readAutomations } from '../clients/automations-client.ts'
+import { readSchedule } from '../clients/schedule-client.ts'
 import { activeWorkspaceId } from '../clients/workspace-scope.ts'
 import type { AssistantAction, AssistantActionType } from '../models/assistant/assistant-actions.ts'
 import { wholeTopics } from '../models/assistant/shown-topics.ts'
@@ -7,12 +8,15 @@ import { deepEqual } from '../models/core/deep-values.ts'
 import { type JsonRecord, listOf, recordOf } from '../models/core/json.ts'
 import { sortedJson } from '../models/core/sorted-json.ts'
 import { foldText, textForm } from '../models/core/text.ts'
+import { AUTOMATION_CHANNELS, autopilotActive } from '../models/planning/automation.ts'
+import type { ListedAutomation } from '../models/planning/automation-views.ts'
 import { isResultPlatform, PLATFORM_NAMES } from '../models/results/result-types.ts'
 import { starterCatalog } from '../models/starter/starter-gallery.ts'
 import type { ActionContext } from './action-executor.ts'
 import type { ActionUi, Translate } from './action-ui.ts'
+import { mayBegin, withTemplate } from './assistant-automation.ts'
 import type { ChangeQuestion, ShownValue } from './chat-messages.ts'
-import { automationNamed } from './results-actions.ts'
+import { automationNamed, postsPerWeek } from './results-actions.ts'
 
 // What the assistant reads was written by strangers, too, and may talk it into anything. So it asks before it changes
 // what goes out by itself, a brand, or what is paid for. Whatever else it does can be seen and undone.
@@ -86,6 +90,24 @@ export function automationSettings({ topics, cta, schedule, slots, ...settings }
   const { times, weekdays } = recordOf(slots ?? schedule)
   const about = { name, theme, topicsMode: mode, topics: list, cta: enabled ? text : '' }
   return { ...about, times, weekdays, channels, images, slideCount, language }
+}
+
+/**
+ * The brand's times may hold on some of its days each. Those that an automation gets for itself hold on all of its days:
+ * one that is moved by an hour may double its posts.
+ */
+async function morePosts(automation: ListedAutomation, args: JsonRecord): Promise<ShownValue[]> {
+  const { schedule, slots, channels, workspaceId } = automation
+  const [times, weekdays] = [listOf(args.times), listOf(args.weekdays)]
+  if (schedule?.source !== 'rhythm' || times.length + weekdays.length === 0) return []
+  const { rhythms } = await readSchedule(workspaceId)
+  const followed = rhythms.filter(({ enabled, channel }) => enabled && channels.includes(channel))
+  const isOwn =
+    times.some((time) => followed.every((rhythm) => !rhythm.times.includes(textForm(time)))) ||
+    weekdays.some((day) => followed.every((rhythm) => !rhythm.weekdays.includes(Number(day))))
+  const before = postsPerWeek(automation, rhythms)
+  const after = (times.length || slots.times.length) * (weekdays.length || slots.weekdays.length)
+  return isOwn && after > before ? [{ label: 'Beiträge pro Woche', text: `${before} → ${after}` }] : []
 }
 
 /** The texts of the last run that wrote any, and those of the present one, as their model had named them. */
@@ -179,9 +201,17 @@ export function createAsksFirst(
       const left = wholeTopics(named, topics?.list)
       const isLoss = named.length > 0 && topics?.list.some((topic) => !left.includes(topic))
       if (delivery !== 'autopilot' && !isPaid && !isLoss) return null
-      const changes = changesTo(automationSettings({ ...automation }), args)
+      const changes = changesTo(automationSettings({ ...automation }), withTemplate(args, automation))
+      changes.push(...(await morePosts(automation, args)))
       const ends = args.autopilot === false && delivery === 'autopilot'
-      if (ends) changes.push({ label: 'Automatisch posten', text: ui.t('Aus') })
+      const channels = AUTOMATION_CHANNELS.filter((channel) => listOf(args.channels).includes(channel))
+      // Where it may go on, it has a question of its own.
+      const isLost =
+        delivery === 'autopilot' &&
+        channels.length > 0 &&
+        !mayBegin(channels) &&
+        !autopilotActive({ ...automation, channels })
+      if (ends || isLost) changes.push({ label: 'Automatisch posten', text: ui.t('Aus') })
       const isPaused = automation.status === 'paused'
       if ((args.paused ?? isPaused) !== isPaused)
         changes.push({ label: 'Automation', text: ui.t(args.paused ? 'Pausiert' : 'Aktiv') })

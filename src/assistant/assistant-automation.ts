@@ -1,16 +1,20 @@
-import { type AutomationInput, automationDefaults } from '../clients/automations-client.ts'
+import { type AutomationInput, automationDefaults, automationInput } from '../clients/automations-client.ts'
+import { runsOnPhone } from '../clients/desktop-bridge.ts'
 import { wholeTopics } from '../models/assistant/shown-topics.ts'
 import { type JsonRecord, listOf } from '../models/core/json.ts'
 import { clamp } from '../models/core/numbers.ts'
 import { textForm } from '../models/core/text.ts'
 import {
   AUTOMATION_CHANNELS,
+  type AutomationChannel,
   type AutomationFields,
+  canPostByItself,
   MAX_AUTOMATION_SLIDES,
   MAX_TOPICS,
   MIN_AUTOMATION_SLIDES,
   TOPIC_MODES,
 } from '../models/planning/automation.ts'
+import type { ListedAutomation } from '../models/planning/automation-views.ts'
 import { isStarterTemplate, starterCatalog } from '../models/starter/starter-gallery.ts'
 import type { Workspace } from '../models/workspace/workspaces.ts'
 
@@ -18,6 +22,10 @@ const TIME_OF_DAY = /^([01]\d|2[0-3]):[0-5]\d$/
 const FORMAT_ID = /^sf-[\w-]{8,60}$/
 const MAX_TEMPLATES = 4
 const IMAGE_CHOICES = ['starter', 'ai', 'own'] as const
+
+/** A phone lets nothing begin to post by itself. */
+export const mayBegin = (channels: readonly AutomationChannel[]): boolean =>
+  !runsOnPhone() && canPostByItself(channels)
 
 interface Surroundings {
   workspace: Partial<Workspace>
@@ -91,6 +99,16 @@ export function namedTemplates({ templateIds, templateId }: JsonRecord): string[
     .map(textForm)
     .filter((id) => FORMAT_ID.test(id) || isStarterTemplate(id))
     .slice(0, MAX_TEMPLATES)
+}
+
+/** Photos come with a template. Where none is named or known yet, one is chosen, which its owner has to see first. */
+export function withTemplate(wish: JsonRecord, automation: ListedAutomation): JsonRecord {
+  const isNamed = wish.templateIds !== undefined || wish.templateId !== undefined
+  if (wish.images === undefined || wish.images === 'ai' || isNamed) return wish
+  const { look, topics, name, language } = automationInput(automation)
+  if (look.templateIds.length + look.formatIds.length > 0) return wish
+  const words = [textForm(wish.theme) || topics.theme, textForm(wish.name) || name].join(' ')
+  return { ...wish, templateIds: bestTemplate(words, language) }
 }
 
 function bestTemplate(wish: string, language: string): string[] {

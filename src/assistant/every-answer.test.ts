@@ -276,6 +276,11 @@ const rows: Row[] = [
     gives: { yes: 'Neu, paused, autopilot', 'another slideshow': 'Neu, paused, autopilot' },
   },
   {
+    // Automatic posting to another channel has a question of its own, and goes on as it was until that is answered.
+    ...{ type: 'automation.update', args: { id, channels: ['tiktok', 'youtube'] }, about: automations },
+    gives: {},
+  },
+  {
     ...{ type: 'automation.pause', args: { id }, about: automations },
     gives: {
       yes: 'Suppen, paused, autopilot',

@@ -199,19 +199,24 @@ function presentSchedule({ schedule, slots }: ListedAutomation): {
   return { times: slots?.times ?? [], timezone: slots?.timezone || schedule.timezone }
 }
 
-/**
- * At the brand's times, it may post in the morning on some days and in the evening on others. Both times on all of these
- * days would be more posts than before.
- */
-function postsPerDay({ schedule, slots, channels }: ListedAutomation, rhythms: Schedule['rhythms']): number {
-  if (schedule.source !== 'rhythm') return schedule.times.length
+/** At the brand's times, an automation may post in the morning on some days and in the evening on others. */
+export function postsPerWeek(
+  { slots, channels }: Pick<ListedAutomation, 'slots' | 'channels'>,
+  rhythms: Schedule['rhythms'],
+): number {
   const followed = rhythms.filter(({ enabled, channel }) => enabled && channels.includes(channel))
-  const posts = slots.weekdays.flatMap((day) =>
+  return slots.weekdays.flatMap((day) =>
     slots.times.filter((time) =>
       followed.some(({ times, weekdays }) => weekdays.includes(day) && times.includes(time)),
     ),
-  )
-  return Math.floor(posts.length / slots.weekdays.length) || 1
+  ).length
+}
+
+/** Both times on all of its days would be more posts than before. */
+function postsPerDay(automation: ListedAutomation, rhythms: Schedule['rhythms']): number {
+  const { schedule, slots } = automation
+  if (schedule.source !== 'rhythm') return schedule.times.length
+  return Math.floor(postsPerWeek(automation, rhythms) / slots.weekdays.length) || 1
 }
 
 /** Only one that is listed: an id from a model can be anything. Some give the name in its place. */

@@ -24,6 +24,7 @@ export default {
   'Gestoppt. Schritte ohne KI laufen noch.': 'Stopped. Steps without AI still run.',
   'Gestoppt. Was schon läuft, wird noch fertig.': 'Stopped. What is already running will be finished.',
   'Die Seite wurde neu geladen, bevor das fertig war. Sieh nach, was schon da ist.': 'The page was reloaded before this was finished. Check what is already there.',
+  'Beiträge pro Woche': 'Posts per week',
   'Änderung: ja': 'Change: yes',
   'Änderung: nein': 'Change: no',
   'Änderung bestätigen': 'Confirm the change',
