@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { deepEqual } from '../../src/models/core/deep-values.ts'
-import { type JsonRecord, listOf, recordsOf } from '../../src/models/core/json.ts'
+import { type JsonRecord, listOf, recordOf, recordsOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { DRAWING_CUT_OFF } from '../../src/models/creation/creation-job.ts'
 import { isSameIdea, wholeIdea } from '../../src/models/creator/same-idea.ts'
@@ -305,7 +305,7 @@ export function createStoryboards({
     },
 
     async regenerate(id, workspaceId, index, { signal } = {}) {
-      const { brief, slides, options: choices } = findEditable(id, workspaceId)
+      const { brief, slides, options: choices, plannerState } = findEditable(id, workspaceId)
       const position = Math.round(Number(index ?? Number.NaN))
       const card = slides[position]
       if (!card) throw new AppError('Diese Slide gibt es im Storyboard nicht.')
@@ -322,6 +322,7 @@ export function createStoryboards({
           audience: brief.audience,
           tone: brief.tone,
           hook: position === 0 ? brief.hook : '',
+          wishes: textWishes(plannerState, card),
           current: { title: card.title, body: card.body, imageIdea: card.imageIdea },
           before: neighbour(slides[position - 1]),
           after: neighbour(slides[position + 1]),
@@ -420,6 +421,13 @@ function aboutTopic(options: JsonRecord | null, topic: unknown): JsonRecord {
 }
 
 const workTime = ({ workedAt, updatedAt }: Storyboard) => workedAt ?? updatedAt
+
+/** What the free wishes for an own version say of all its texts, and of the slide that a card is modelled on. */
+function textWishes(plannerState: JsonRecord | null, { sourceIndex }: StoryboardCard): string[] {
+  const { textDirection, slides } = recordOf(plannerState?.remixInstructions)
+  const own = recordsOf(slides).filter(({ slide }) => Number(slide) - 1 === sourceIndex)
+  return [textDirection, ...own.map(({ textInstruction }) => textInstruction)].map(textForm).filter(Boolean)
+}
 
 function neighbour(card: StoryboardCard | undefined): JsonRecord | null {
   return card ? { title: card.title, body: card.body } : null
