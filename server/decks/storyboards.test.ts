@@ -194,7 +194,7 @@ test('a long card is rewritten as a long one, and as its person wished for all t
       return cardAnswer
     },
   })
-  const { id, ...planned } = await plan()
+  const { id, ...planned } = await plan('main', { hookStyle: 'question' })
   const recipe = '200 g Skyr und 80 g Beeren. '.repeat(10)
   const slides = planned.slides.map((card, sourceIndex) => ({ ...card, sourceIndex, body: recipe }))
   const wishes = [2, 3].map((slide) => ({ slide, textInstruction: `Wish for slide ${slide}` }))
@@ -203,6 +203,8 @@ test('a long card is rewritten as a long one, and as its person wished for all t
   await storyboards.regenerate(id, 'main', 1)
   expect(prompt).toContain('a body of at most 70 words')
   expect(prompt).toContain(JSON.stringify(['Say "du"', 'Wish for slide 2']))
+  await storyboards.regenerate(id, 'main', 0)
+  expect(prompt).toContain('one short, honest question')
 })
 
 test('a rewritten card stays in its text variant while its person looks at the other one', async () => {
