@@ -1,6 +1,6 @@
 import type { AiRequest, StructuredAiTask } from '../../src/models/ai/structured-task.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
-import { recordOf } from '../../src/models/core/json.ts'
+import { listOf, recordOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import {
   contentLanguageInstruction,
@@ -27,6 +27,7 @@ export function storyboardCardTask(request: AiRequest): StructuredAiTask<Storybo
 
 function storyboardCardPrompt(request: AiRequest): string {
   const { index, count, role, topic, brand, audience, tone, hook, current, before, after } = request
+  const wishes = listOf(request.wishes)
   const language = normalizeContentLanguage(request.language) ?? 'de'
   const { title, body } = recordOf(current)
   // An own version of a long slide stays as long.
@@ -36,6 +37,9 @@ function storyboardCardPrompt(request: AiRequest): string {
     `Rewrite slide ${Number(index) + 1} of ${count} of a TikTok/Instagram photo carousel. Its role is "${role}": hook stops the scroll in under 2 seconds; body makes one concrete point; cta is a natural last step.`,
     `${contentLanguageInstruction(language)} Write a new title of at most ${titleWords} words and a body of at most ${bodyWords} words that fit between the neighbouring slides, and a short English image idea for the background photo without text, logos or screens.`,
     'Keep facts and names. Invent no results, studies, testimonials or promises. No hashtags, no emoji.',
+    ...(wishes.length > 0
+      ? [`The user's wishes for the texts, which the current ones follow already: ${JSON.stringify(wishes)}.`]
+      : []),
     'Answer with a JSON object of title, body and imageIdea.',
     `Input: ${JSON.stringify({ topic, brand, audience, tone: tone || undefined, hook: hook || undefined, current, before, after })}`,
   ].join('\n')

@@ -186,19 +186,25 @@ test('a rewritten card keeps what AI leaves out', async () => {
   expect(slides[0]).toMatchObject({ title: 'Besser', body: 'Text', imageIdea: 'scene 1' })
 })
 
-test('a long card is rewritten as a long one', async () => {
+test('a long card is rewritten as a long one, and as its person wished for all texts and for this one', async () => {
   let prompt = ''
-  const { storyboards, plan } = setUp({
+  const { store, storyboards, plan } = setUp({
     async answer(question) {
       prompt = storyboardCardTask(question).prompt
       return cardAnswer
     },
   })
-  const { id, slides } = await plan()
+  const { id, ...planned } = await plan('main', { hookStyle: 'question' })
   const recipe = '200 g Skyr und 80 g Beeren. '.repeat(10)
-  storyboards.update(id, 'main', { slides: slides.map((card) => ({ ...card, body: recipe })) })
+  const slides = planned.slides.map((card, sourceIndex) => ({ ...card, sourceIndex, body: recipe }))
+  const wishes = [2, 3].map((slide) => ({ slide, textInstruction: `Wish for slide ${slide}` }))
+  const remixInstructions = { textDirection: 'Say "du"', slides: wishes }
+  store.put('storyboard', { id, ...planned, slides, plannerState: { remixInstructions } })
   await storyboards.regenerate(id, 'main', 1)
   expect(prompt).toContain('a body of at most 70 words')
+  expect(prompt).toContain(JSON.stringify(['Say "du"', 'Wish for slide 2']))
+  await storyboards.regenerate(id, 'main', 0)
+  expect(prompt).toContain('one short, honest question')
 })
 
 test('a rewritten card stays in its text variant while its person looks at the other one', async () => {

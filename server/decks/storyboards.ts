@@ -2,10 +2,11 @@ import { randomUUID } from 'node:crypto'
 import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { deepEqual } from '../../src/models/core/deep-values.ts'
-import { type JsonRecord, listOf, recordsOf } from '../../src/models/core/json.ts'
+import { type JsonRecord, listOf, recordOf, recordsOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { DRAWING_CUT_OFF } from '../../src/models/creation/creation-job.ts'
 import { isSameIdea, wholeIdea } from '../../src/models/creator/same-idea.ts'
+import { hookStylePrompt } from '../../src/models/creator/series.ts'
 import { normalizeContentLanguage } from '../../src/models/language/content-language.ts'
 import type { SimilaritySummary, TextVariant } from '../../src/models/remix/remix-text.ts'
 import { budgetSlideText, countWords, faithfulTextBudget } from '../../src/models/slide/text-budget.ts'
@@ -305,7 +306,8 @@ export function createStoryboards({
     },
 
     async regenerate(id, workspaceId, index, { signal } = {}) {
-      const { brief, slides, options: choices } = findEditable(id, workspaceId)
+      const storyboard = findEditable(id, workspaceId)
+      const { brief, slides, options: choices } = storyboard
       const position = Math.round(Number(index ?? Number.NaN))
       const card = slides[position]
       if (!card) throw new AppError('Diese Slide gibt es im Storyboard nicht.')
@@ -322,6 +324,7 @@ export function createStoryboards({
           audience: brief.audience,
           tone: brief.tone,
           hook: position === 0 ? brief.hook : '',
+          wishes: textWishes(storyboard, position),
           current: { title: card.title, body: card.body, imageIdea: card.imageIdea },
           before: neighbour(slides[position - 1]),
           after: neighbour(slides[position + 1]),
@@ -420,6 +423,16 @@ function aboutTopic(options: JsonRecord | null, topic: unknown): JsonRecord {
 }
 
 const workTime = ({ workedAt, updatedAt }: Storyboard) => workedAt ?? updatedAt
+
+/** What was asked of this card's words before: for all texts of an own version, for its slide, or for the opening. */
+function textWishes({ slides, options, plannerState }: Storyboard, position: number): string[] {
+  const { textDirection, slides: wishes } = recordOf(plannerState?.remixInstructions)
+  const own = recordsOf(wishes).filter(({ slide }) => Number(slide) - 1 === slides[position]?.sourceIndex)
+  const opening = position === 0 ? hookStylePrompt(options?.hookStyle) : ''
+  return [textDirection, ...own.map(({ textInstruction }) => textInstruction), opening]
+    .map(textForm)
+    .filter(Boolean)
+}
 
 function neighbour(card: StoryboardCard | undefined): JsonRecord | null {
   return card ? { title: card.title, body: card.body } : null

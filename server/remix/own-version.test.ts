@@ -173,7 +173,11 @@ async function writeTexts(language: 'de' | 'en', options: Partial<RemixOptions> 
   const post = await references.analyzePost(TEMPLATE_ID)
   const breakdown = await references.ensureBreakdown(TEMPLATE_ID, { language })
   const request = buildRemixTextRequest({
-    job: { workspaceId: 'main', remix: { mode: 'format', variants: 2, keepHook: true, ...options } },
+    job: {
+      workspaceId: 'main',
+      remix: { mode: 'format', variants: 2, keepHook: true, ...options },
+      remixInstructions: { textDirection: 'Call the reader a friend' },
+    },
     source: post,
     blueprint: post.blueprint!,
     breakdown,
@@ -256,7 +260,9 @@ test('slides that come out like the template are written again, once, and named 
   })
   const { variants, similarity } = await writeTexts('en', { highlight: 'Bread for beginners' })
   expect(questions('rewrite')).toHaveLength(1)
-  expect(questions('rewrite')[0]?.prompt).toContain('"Bread for beginners"')
+  for (const wish of ['Bread for beginners', 'Call the reader a friend']) {
+    expect(questions('rewrite')[0]?.prompt).toContain(JSON.stringify(wish))
+  }
   // The first copy stands on another slide than the one it was taken from.
   expect(questions('rewrite')[0]?.prompt).toContain(`"avoid":"${TEMPLATE_TEXTS[2]}"`)
   expect(variants[0]?.slides[1]).toMatchObject({

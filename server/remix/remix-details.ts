@@ -15,7 +15,7 @@ import type { SimilaritySummary, TextVariant } from '../../src/models/remix/remi
 
 /** What a screen is told about an own version in the making; null for every other creation. */
 export function publicRemix(job: CreationJob, source: JsonRecord | null): RemixDetails | null {
-  const { remix, textVariants = [], similarity, remixRoles = [] } = job
+  const { remix, textVariants = [], similarity, remixRequest } = job
   if (!isRecord(remix)) return null
   const breakdown = isValidBreakdown(source?.breakdown) ? source.breakdown : null
   return {
@@ -33,7 +33,7 @@ export function publicRemix(job: CreationJob, source: JsonRecord | null): RemixD
       ctaType: breakdown.ctaType,
       roles: breakdown.slides.map(({ role }) => role),
     },
-    roles: remixRoles.slice(0, MAX_SLIDES),
+    roles: remixRequest?.structure.map(({ role }) => role) ?? [],
     sources: sourcesOf(job).slice(0, MAX_SLIDES),
     keptStructure: Boolean(job.breakdownUsed),
     chosenVariant: job.chosenVariant ?? 0,

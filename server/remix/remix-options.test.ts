@@ -46,3 +46,12 @@ for (const [job, stage] of stages) {
   test(`${JSON.stringify(job)} is at the stage "${stage}"`, () =>
     expect(publicRemix({ remix: defaults, ...job } as CreationJob, null)?.stage).toBe(stage))
 }
+
+test('an original that was left out gives its role to no other slide', () => {
+  const structure = [
+    { sourceIndex: 0, role: 'hook' },
+    { sourceIndex: 2, role: 'proof' },
+  ]
+  const job = { remix: defaults, remixRequest: { structure } } as CreationJob
+  expect(publicRemix(job, null)).toMatchObject({ sources: [0, 2], roles: ['hook', 'proof'] })
+})

@@ -77,7 +77,10 @@ export type RewriteRequest = {
   task: 'remix-rewrite'
   purpose: 'distinct' | 'fresh'
   slides: RewriteItem[]
-} & Pick<RemixTextRequest, 'workspaceId' | 'language' | 'brand' | 'mode' | 'highlight' | 'brief'>
+} & Pick<
+  RemixTextRequest,
+  'workspaceId' | 'language' | 'brand' | 'mode' | 'highlight' | 'brief' | 'instructions'
+>
 
 /** The texts as they were written; `slides` are those of the first variant. */
 export type WrittenTexts = { slides: RemixSlideText[]; variants: TextVariant[]; musicMood: string | null }
@@ -246,7 +249,7 @@ function rewriteTask(request: RewriteRequest): StructuredAiTask<{ slides: Rewrit
 }
 
 function rewritePrompt(
-  { brand, brief, highlight, language, mode, purpose, slides }: RewriteRequest,
+  { brand, brief, highlight, instructions, language, mode, purpose, slides }: RewriteRequest,
   schema: JsonRecord,
 ): string {
   const isFaithful = mode === 'faithful'
@@ -263,6 +266,11 @@ function rewritePrompt(
     // One slide alone doesn't tell it, and a new idea would leave it.
     ...(highlight ? [`The user's topic for the whole carousel: ${JSON.stringify(highlight)}.`] : []),
     ...briefLines(brief),
+    ...(instructions
+      ? [
+          `The user's own instructions for the texts, which the current ones follow already: ${JSON.stringify(instructions)}.`,
+        ]
+      : []),
     `Never reuse a sequence of ${isFaithful ? 'four' : 'three'} or more words from avoid. When minWords is set, use at least that many words.`,
     isFaithful
       ? 'Keep the length of avoid within ±15%.'

@@ -253,7 +253,7 @@ function askAgain(
   ask: GenerateSelected,
   signal: AbortSignalLike | undefined,
 ): Promise<JsonRecord> {
-  const { workspaceId, language, brand, brief, highlight, mode } = request
+  const { workspaceId, language, brand, brief, highlight, instructions, mode } = request
   const slides = reports.map((report) => rewriteItem(report, variants, request))
   const question: RewriteRequest = {
     task: 'remix-rewrite',
@@ -263,6 +263,7 @@ function askAgain(
     brand,
     brief,
     highlight,
+    instructions,
     mode,
     slides,
   }
