@@ -1,5 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import type { SlideDesign } from '../slide/slide-types.ts'
+import { lintSlide } from './design-check.ts'
+import { applyLintFix } from './repairs.ts'
 import { slideshowTips } from './tips.ts'
 
 const rules = (slides: unknown[], language?: string) =>
@@ -45,4 +47,16 @@ test('a slide that leaves the style of the deck gets a tip, a cover of its own d
     'style-drift',
   ])
   expect(rules([styled('serif'), styled()])).toEqual(['', 'style-drift'])
+})
+
+test('the style of the first slide comes with its colours', () => {
+  const boxed = { titleTextLook: 'tiktok-box', titleColor: '#000000', titleHighlight: 'none' }
+  const plain = { titleColor: '#ffffff', titleHighlight: 'dark' }
+  const restyled = (first: object, last: object) => {
+    const slides = [first, first, first, last].map((design) => ({ title: 'Follow me', design }))
+    return applyLintFix(slides[3]!, slideshowTips(slides)[3]![0])
+  }
+  expect(restyled(boxed, plain).design).toMatchObject(boxed)
+  expect(lintSlide(restyled(boxed, plain)).filter(({ rule }) => rule === 'contrast')).toEqual([])
+  expect(restyled(plain, boxed).design).toMatchObject(plain)
 })
