@@ -23,14 +23,15 @@ describe('the last slide', () => {
       { patch: { text: { body: 'Danke\nSave this for later.' } } },
     ])
     expect(rules(deck('Danke').slice(1))).toEqual(['', ''])
-    // Its template may show a heading alone.
-    const hidden = (body: string) => [{}, {}, { title: 'End', body, design: { bodyVisible: false } }]
-    for (const body of ['', 'Save this for later.']) {
-      const [tip] = slideshowTips(hidden(body), { language: 'en' })[2]!
-      expect(tip?.fix).toMatchObject({
-        patch: { text: { body: 'Save this for later.' }, design: { bodyVisible: true } },
-      })
-    }
+    // Its template may show a heading alone, which has no style for a text below it.
+    const ask = 'Save this for later.'
+    const heading = 'End '.repeat(35).trim()
+    const asked = (title: string) =>
+      slideshowTips([{}, {}, { title, design: { bodyVisible: false } }], { language: 'en' })[2]![0]!.fix
+    expect(['End', heading, ''].map(asked)).toMatchObject([
+      { patch: { text: { title: `End\n${ask}` } } },
+      ...Array(2).fill({ patch: { text: { body: ask }, design: { bodyVisible: true } } }),
+    ])
     expect(rules(deck('Réservez votre table'), 'fr')).toEqual(['', '', ''])
   })
 })

@@ -1,7 +1,11 @@
 import { isRecord, listOf, recordOf } from '../core/json.ts'
+import { textForm } from '../core/text.ts'
 import type { SlideDesign } from '../slide/slide-types.ts'
+import { SLIDE_TEXT_LENGTH } from '../slide/stored-slide.ts'
 import { countWords, READABLE_HOOK_WORDS } from '../slide/text-budget.ts'
+import { isTextRoleVisible } from '../slide/text-frames.ts'
 import { textColor } from '../slide/text-sizing.ts'
+import { plainText } from '../slide/text-spans.ts'
 import { callToAction, hasCallToAction } from './call-to-action.ts'
 import type { LintFix, SlidePatch } from './repairs.ts'
 import type { CheckedSlide } from './text-items.ts'
@@ -57,17 +61,20 @@ function hookTip(slides: readonly CheckedSlide[]): LintTip[] {
 }
 
 function callToActionTip(slides: readonly CheckedSlide[], language: string): LintTip[] {
-  const { title, body, design } = recordOf(slides.at(-1))
-  const isHidden = recordOf(design).bodyVisible === false
+  const last = slides.at(-1) ?? {}
+  const { title, body } = last
+  const isHidden = recordOf(last.design).bodyVisible === false
   const sentence = callToAction(language)
   if (!sentence || slides.length < 3 || hasCallToAction(title, isHidden ? '' : body)) return []
-  const text = typeof body === 'string' ? body.trim() : ''
+  const ended = (text: unknown) => `${textForm(text).trim()}\n${sentence}`.trim()
+  // A slide that shows its heading alone has no style for a text below it.
+  const isHeading =
+    isHidden && isTextRoleVisible(last, 'title') && plainText(ended(title)).length <= SLIDE_TEXT_LENGTH.title
   const fix: LintFix = {
     label: 'Aufforderung ergänzen',
-    patch: {
-      text: { body: !text ? sentence : hasCallToAction(text) ? text : `${text}\n${sentence}` },
-      ...(isHidden && { design: { bodyVisible: true } }),
-    },
+    patch: isHeading
+      ? { text: { title: ended(title) } }
+      : { text: { body: ended(body) }, ...(isHidden && { design: { bodyVisible: true } }) },
   }
   return [makeTip('missing-cta', slides.length - 1, 'Letzte Slide ohne Aufforderung', fix)]
 }
