@@ -26,6 +26,15 @@ export function withStyleOf(
   return changed as SlideDesign
 }
 
+/** Shows a text. Where it never had a style, it is as readable as the other one, which suits what they stand on. */
+export function withShownText(design: SlideDesign, role: TextRole): SlideDesign {
+  const other = role === 'title' ? 'body' : 'title'
+  const shown = { ...design, [`${role}Visible`]: true }
+  const hasStyle = TEXT_STYLE.some((field) => design[`${role}${field}`] !== undefined)
+  if (design[`${role}Visible`] !== false || design[`${other}Visible`] === false || hasStyle) return shown
+  return { ...withStyleOf([design, other], shown, role, LETTERS), [`${role}Color`]: textColor(design, other) }
+}
+
 /**
  * Nobody has seen the letters of a text that its slide doesn't show: they become those of the text that it does show.
  * On whole photos, all new texts are made readable.

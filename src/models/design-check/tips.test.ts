@@ -1,5 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import type { SlideDesign } from '../slide/slide-types.ts'
+import { lintSlide } from './design-check.ts'
+import { applyLintFix } from './repairs.ts'
 import { slideshowTips } from './tips.ts'
 
 const rules = (slides: unknown[], language?: string) =>
@@ -21,14 +23,15 @@ describe('the last slide', () => {
       { patch: { text: { body: 'Danke\nSave this for later.' } } },
     ])
     expect(rules(deck('Danke').slice(1))).toEqual(['', ''])
-    // Its template may show a heading alone.
-    const hidden = (body: string) => [{}, {}, { title: 'End', body, design: { bodyVisible: false } }]
-    for (const body of ['', 'Save this for later.']) {
-      const [tip] = slideshowTips(hidden(body), { language: 'en' })[2]!
-      expect(tip?.fix).toMatchObject({
-        patch: { text: { body: 'Save this for later.' }, design: { bodyVisible: true } },
-      })
-    }
+    // Its template may show a heading alone, which has no style for a text below it.
+    const ask = 'Save this for later.'
+    const heading = 'End '.repeat(35).trim()
+    const asked = (title: string) =>
+      slideshowTips([{}, {}, { title, design: { bodyVisible: false } }], { language: 'en' })[2]![0]!.fix
+    expect(['End', heading, ''].map(asked)).toMatchObject([
+      { patch: { text: { title: `End\n${ask}` } } },
+      ...Array(2).fill({ patch: { text: { body: ask }, design: { bodyVisible: true } } }),
+    ])
     expect(rules(deck('Réservez votre table'), 'fr')).toEqual(['', '', ''])
   })
 })
@@ -45,4 +48,16 @@ test('a slide that leaves the style of the deck gets a tip, a cover of its own d
     'style-drift',
   ])
   expect(rules([styled('serif'), styled()])).toEqual(['', 'style-drift'])
+})
+
+test('the style of the first slide comes with its colours', () => {
+  const boxed = { titleTextLook: 'tiktok-box', titleColor: '#000000', titleHighlight: 'none' }
+  const plain = { titleColor: '#ffffff', titleHighlight: 'dark' }
+  const restyled = (first: object, last: object) => {
+    const slides = [first, first, first, last].map((design) => ({ title: 'Follow me', design }))
+    return applyLintFix(slides[3]!, slideshowTips(slides)[3]![0])
+  }
+  expect(restyled(boxed, plain).design).toMatchObject(boxed)
+  expect(lintSlide(restyled(boxed, plain)).filter(({ rule }) => rule === 'contrast')).toEqual([])
+  expect(restyled(plain, boxed).design).toMatchObject(plain)
 })

@@ -1,8 +1,13 @@
 import { isRecord, listOf, recordOf } from '../core/json.ts'
+import { textForm } from '../core/text.ts'
 import type { SlideDesign } from '../slide/slide-types.ts'
+import { SLIDE_TEXT_LENGTH } from '../slide/stored-slide.ts'
 import { countWords, READABLE_HOOK_WORDS } from '../slide/text-budget.ts'
+import { isTextRoleVisible } from '../slide/text-frames.ts'
+import { textColor } from '../slide/text-sizing.ts'
+import { plainText } from '../slide/text-spans.ts'
 import { callToAction, hasCallToAction } from './call-to-action.ts'
-import type { LintFix } from './repairs.ts'
+import type { LintFix, SlidePatch } from './repairs.ts'
 import type { CheckedSlide } from './text-items.ts'
 
 /** Advice about content. Tips never count as findings. */
@@ -56,23 +61,44 @@ function hookTip(slides: readonly CheckedSlide[]): LintTip[] {
 }
 
 function callToActionTip(slides: readonly CheckedSlide[], language: string): LintTip[] {
-  const { title, body, design } = recordOf(slides.at(-1))
-  const isHidden = recordOf(design).bodyVisible === false
+  const last = slides.at(-1) ?? {}
+  const { title, body } = last
+  const isHidden = recordOf(last.design).bodyVisible === false
   const sentence = callToAction(language)
   if (!sentence || slides.length < 3 || hasCallToAction(title, isHidden ? '' : body)) return []
-  const text = typeof body === 'string' ? body.trim() : ''
+  const ended = (text: unknown) => `${textForm(text).trim()}\n${sentence}`.trim()
+  // A slide that shows its heading alone has no style for a text below it.
+  const isHeading =
+    isHidden && isTextRoleVisible(last, 'title') && plainText(ended(title)).length <= SLIDE_TEXT_LENGTH.title
   const fix: LintFix = {
     label: 'Aufforderung ergänzen',
-    patch: {
-      text: { body: !text ? sentence : hasCallToAction(text) ? text : `${text}\n${sentence}` },
-      ...(isHidden && { design: { bodyVisible: true } }),
-    },
+    patch: isHeading
+      ? { text: { title: ended(title) } }
+      : { text: { body: ended(body) }, ...(isHidden && { design: { bodyVisible: true } }) },
   }
   return [makeTip('missing-cta', slides.length - 1, 'Letzte Slide ohne Aufforderung', fix)]
 }
 
+/** What a look sets beside the font: white letters would be lost in a white box. */
+const LOOK_FIELDS = ['BoxColor', 'LookAmount', 'LineHeight', 'Shadow', 'Highlight'] as const
+
 function styleOf(design: SlideDesign): string {
   return JSON.stringify(STYLE_KEYS.map((key) => design[key] ?? null))
+}
+
+/** What gives a slide the text style of the first one. */
+function styleOfFirst(first: SlideDesign, design: SlideDesign): SlidePatch['design'] {
+  const otherLooks = (['title', 'body'] as const).filter(
+    (role) => (first[`${role}TextLook`] ?? null) !== (design[`${role}TextLook`] ?? null),
+  )
+  const keys = [
+    ...STYLE_KEYS,
+    ...otherLooks.flatMap((role) => LOOK_FIELDS.map((field) => `${role}${field}` as const)),
+  ]
+  return {
+    ...Object.fromEntries(keys.map((key) => [key, first[key] ?? null])),
+    ...Object.fromEntries(otherLooks.map((role) => [`${role}Color`, textColor(first, role)])),
+  }
 }
 
 /** The style that most later slides share. A cover apart from a consistent deck is no drift. */
@@ -87,14 +113,17 @@ function styleTips(slides: readonly CheckedSlide[]): LintTip[] {
   const first = slides[0]?.design
   if (!isRecord(first)) return []
   const later = slides.flatMap(({ design }, index) =>
-    index > 0 && isRecord(design) ? [{ index, style: styleOf(design) }] : [],
+    index > 0 && isRecord(design) ? [{ index, design, style: styleOf(design) }] : [],
   )
   const rhythm = sharedStyle(later.map(({ style }) => style))
-  const design = Object.fromEntries(STYLE_KEYS.map((key) => [key, first[key] ?? null]))
-  const fix: LintFix = { label: 'Stil von Slide 1 übernehmen', patch: { design } }
   return later
     .filter(({ style }) => style !== styleOf(first) && style !== rhythm)
-    .map(({ index }) => makeTip('style-drift', index, 'Anderer Textstil als Slide 1', fix))
+    .map(({ index, design }) =>
+      makeTip('style-drift', index, 'Anderer Textstil als Slide 1', {
+        label: 'Stil von Slide 1 übernehmen',
+        patch: { design: styleOfFirst(first, design) },
+      }),
+    )
 }
 
 /** One list of tips per slide. */

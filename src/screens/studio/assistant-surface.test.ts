@@ -58,6 +58,13 @@ test('texts keep the colours of the words that stay, and an emptied one is hidde
   expect(at()).toBe(1)
 })
 
+test('a text that the assistant adds below a heading alone is as readable as that', async () => {
+  const { surface, slides } = openEditor(['Karotten'])
+  slides()[0]!.design = { titleColor: '#1a1a1a', bodyVisible: false }
+  await surface.apply('editor.setTexts', { changes: [{ slide: 1, body: 'Mit Hummus' }] })
+  expect(slides()[0]?.design).toMatchObject({ bodyVisible: true, bodyColor: '#1a1a1a' })
+})
+
 test('a list in which the assistant changes a word stays a list', async () => {
   const { surface, slides, titles } = openEditor(['100 g  Reis\n2 Eier\n\n1. Kochen'])
   const { title } = describeSlide(slides()[0]!, 0)

@@ -7,6 +7,7 @@ import { AppError } from '../../models/core/app-error.ts'
 import { type JsonRecord, recordOf, recordsOf } from '../../models/core/json.ts'
 import { clamp } from '../../models/core/numbers.ts'
 import { inOwnLines } from '../../models/core/text.ts'
+import { withShownText } from '../../models/decks/text-styles.ts'
 import { createManualSlide, EDITOR_MAX_SLIDES, removeSlideAt } from '../../models/editor/slide-list.ts'
 import { carryColors } from '../../models/slide/rich-text.ts'
 import { safeZoneRects } from '../../models/slide/safe-zones.ts'
@@ -30,14 +31,16 @@ const trimmed = (value: unknown) => (isText(value) ? value.trim() : '')
 /** New words for a slide. What ends empty is hidden. */
 function rewritten(slide: Slide, texts: { title?: unknown; body?: unknown }): Slide {
   const patch: Partial<Slide> = {}
-  const design = slide.design && { ...slide.design }
+  let { design } = slide
   for (const role of ['title', 'body'] as const) {
     const text = texts[role]
     if (!isText(text)) continue
     const words = inOwnLines(text)
     if (words.length > SLIDE_TEXT_LENGTH[role]) tellCutOff(SLIDE_TEXT_LENGTH[role])
     patch[role] = carryColors(slide[role], words)
-    if (design) design[`${role}Visible`] = plainText(patch[role]).trim() !== ''
+    if (!design) continue
+    const isShown = plainText(patch[role]).trim() !== ''
+    design = isShown ? withShownText(design, role) : { ...design, [`${role}Visible`]: false }
   }
   return withNewWords({ ...slide, design }, patch, measureContext())
 }

@@ -160,6 +160,8 @@ export interface EditorCommands {
   /** Of the selected text. */
   setLook(look: ElementLook): void
   setLookAmount(amount: number): void
+  /** Gives a heading or text a whole style. What its look had replaced comes back, unless the style says otherwise. */
+  setTextStyle(style: DesignPatch): void
   applyTextDesign(): void
   resetTextBox(): void
 

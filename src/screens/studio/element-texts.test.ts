@@ -43,3 +43,14 @@ test('a letter that is typed and deleted again leaves the slide as it was', () =
   typeText('title', 'To')
   expect(deck.slide()).toMatchObject({ title: 'To', body: 'Not be' })
 })
+
+test('a text below a heading that stood alone is as readable as that', () => {
+  const design = { titleColor: '#1a1a1a', ink: '#ffffff', bodyVisible: false }
+  const slide: Slide = { title: 'Carrots', body: '', image: '', imagePrompt: '', design, layers: [] }
+  expect(writeElementText(slide, 'body', 'And hummus').design).toMatchObject({
+    bodyVisible: true,
+    bodyColor: '#1a1a1a',
+  })
+  const styled = { ...slide, design: { ...design, bodyColor: '#5f6368' } }
+  expect(writeElementText(styled, 'body', 'And hummus').design?.bodyColor).toBe('#5f6368')
+})

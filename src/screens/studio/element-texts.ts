@@ -1,3 +1,4 @@
+import { withShownText } from '../../models/decks/text-styles.ts'
 import {
   fittedBaseFrameHeight,
   fittedLayerHeight,
@@ -43,7 +44,8 @@ export function writeElementText(slide: Slide, id: string, text: string): Slide 
   if (!isBaseId(id)) return fitElementFrame(withLayer(slide, id, { text }), id, frame)
   const written = withTexts(slide, { [id]: text }, measureContext())
   if (!text.trim() || slide.design?.[`${id}Visible`] !== false) return fitElementFrame(written, id, frame)
-  const shown = withDesign(written, { [`${id}Visible`]: true }, measureContext())
+  const styled = { ...written, design: withShownText(written.design ?? slide.design, id) }
+  const shown = withDesign(styled, { [`${id}Visible`]: true }, measureContext())
   return storable(shown, { ...shown, design: repairTextFrames(shown).design })
 }
 

@@ -10,6 +10,7 @@ import type { Slide } from '../../models/slide/slide-types.ts'
 import { openStoredSlides, SLIDE_TEXT_LENGTH } from '../../models/slide/stored-slide.ts'
 import { createEditorCommands } from './editor-commands.ts'
 import type { EditorCommands, EditorState } from './editor-state.ts'
+import { activeTextPreset, TEXT_PRESETS, textPresetChanges } from './inspector/text-presets.ts'
 import { createOpenDeck } from './open-deck.ts'
 
 const icon = { kind: 'icon', name: 'heart' } as const
@@ -207,6 +208,18 @@ test('an undo leads back to an earlier look, which still gives back what it had 
   commands.undo()
   commands.setSlideLook({ look: null })
   expect(deck.slide()?.design).toMatchObject({ titleColor: '#ffffff', titleFontWeight: 500 })
+})
+
+test('a text style takes the box of another one off, and its black letters with it', () => {
+  const design = { titleFontStyle: 'serif', titleColor: '#ffffff', titleShadow: true }
+  const { deck, commands } = openDeck(openStoredSlides([{ title: 'One', body: '', design }]))
+  const [, , clean, box] = TEXT_PRESETS
+  for (const preset of [box!, clean!]) {
+    commands.setTextStyle(textPresetChanges('title', preset))
+    deck.drawn()
+  }
+  expect(deck.slide()?.design).toMatchObject({ titleColor: '#ffffff', titleShadow: false })
+  expect(activeTextPreset(deck.slide()!.design!, 'title')).toBe('klar')
 })
 
 test('another weight takes the box off, and its black letters with it', async () => {

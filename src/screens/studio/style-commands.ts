@@ -16,6 +16,7 @@ import {
   setSlideLook,
   storable,
   TEXT_BOX_KEYS,
+  withDesign,
   withTexts,
 } from './deck-operations.ts'
 import { type EditorCommands, PHONE_EDITOR } from './editor-state.ts'
@@ -35,6 +36,7 @@ type StyleCommands = Pick<
   | 'setSlideLook'
   | 'setLook'
   | 'setLookAmount'
+  | 'setTextStyle'
   | 'applyTextDesign'
   | 'resetTextBox'
   | 'applyFix'
@@ -154,6 +156,12 @@ export function createStyleCommands(
               layers: slide.layers.map((layer) => (layer.id === id ? { ...layer, lookAmount } : layer)),
             },
       )
+    },
+    setTextStyle(style) {
+      const change = (slide: Slide) => withDesign(slide, style, measureContext())
+      deck.seal()
+      changeLook(change)
+      deck.changeSlide(change)
     },
     applyTextDesign() {
       const { length } = deck.slides().filter((slide) => slide.design)

@@ -35,6 +35,7 @@ import { assists } from '../ai-actions.ts'
 import { useFieldSteps } from '../canvas/field-steps.ts'
 import { RichTextField, visibleLength } from '../canvas/RichTextField.tsx'
 import { SpanColorBar } from '../canvas/SpanColorBar.tsx'
+import { removeElements } from '../deck-operations.ts'
 import { useEditor } from '../editor-state.ts'
 import { drawnElementSize, resizeText } from '../element-texts.ts'
 import { useLastingState } from '../lasting-state.ts'
@@ -93,7 +94,7 @@ export function TextInspector({ role }: { role: TextRole }): JSX.Element {
           disabled={!slide[role]}
           onClick={() => {
             seal()
-            commands.updateSlide({ [role]: '', design: { ...slide.design, [`${role}Visible`]: false } })
+            commands.changeSlide((current) => removeElements(current, [role]))
           }}
         />
         {canApplyTextDesign && (
@@ -209,10 +210,7 @@ function PresetChips({ role }: { role: TextRole }): JSX.Element {
           aria-pressed={preset.id === active}
           data-preset={preset.id}
           style={{ '--preset-font': getFontInfo(preset.font).family } as CSSProperties}
-          onClick={() => {
-            commands.seal()
-            commands.updateDesign(textPresetChanges(role, preset))
-          }}
+          onClick={() => commands.setTextStyle(textPresetChanges(role, preset))}
         >
           <b aria-hidden="true" />
           {t(preset.label)}
