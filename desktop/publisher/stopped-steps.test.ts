@@ -71,7 +71,9 @@ for (const [name, treatment, stop, posts, clicks = posts] of stops) {
 }
 test('a security check after the click comes before its owner at once, and the post goes out as soon as they have passed it', async () => {
   room.tiktok.treatment.afterPost = 'check'
-  const pass = vi.fn(() => void view.webContents.executeJavaScript("document.getElementById('captcha').click()"))
+  const pass = vi.fn(
+    () => void view.webContents.executeJavaScript("document.getElementById('captcha').click()"),
+  )
   const { receipt, view } = post({ attention: pass })
   await expect(receipt).resolves.toMatchObject({ signal: 'verified-post' })
   expect(pass).toHaveBeenCalledOnce()
