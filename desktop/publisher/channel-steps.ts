@@ -437,6 +437,7 @@ export async function runChannelSteps(
       platform,
       args: sent.args,
       timeoutMs: timings.receiptTimeoutMs ?? receiptTimeout(platform, reel),
+      onCheck: run.attention,
       ...(timings.pollMs ? { pollMs: timings.pollMs } : {}),
       ...(timings.leftComposerGraceMs ? { leftComposerGraceMs: timings.leftComposerGraceMs } : {}),
     })

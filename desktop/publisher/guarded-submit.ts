@@ -10,6 +10,8 @@ import { LONGEST_SHARE_MS, RECEIPT_TIMEOUT_MS } from './publisher-settings.ts'
 
 const LEFT_COMPOSER_GRACE_MS = 8000
 const PERSISTENT_FAILURE_MS = 6000
+/** TikTok passes some of its checks by itself. One that stands so long waits for a person. */
+const CHECK_STANDS_MS = 3000
 /** So long after the upload, Instagram may take to say that it has the post. */
 const SAYS_SO_MS = 30_000
 
@@ -141,6 +143,8 @@ interface WatchOptions {
   confirmLimit?: number
   pollMs?: number
   leftComposerGraceMs?: number | undefined
+  /** TikTok holds the post back until its owner has passed a check in its composer. */
+  onCheck?: () => void
 }
 
 function hasLeftUpload(address: string): boolean {
@@ -156,6 +160,7 @@ export async function awaitSubmitOutcome({
   confirmLimit = platform === 'tiktok' ? 2 : 0,
   pollMs = 750,
   leftComposerGraceMs = platform === 'tiktok' ? LEFT_COMPOSER_GRACE_MS : undefined,
+  onCheck,
 }: WatchOptions): Promise<SubmitOutcome> {
   const startedAt = clockMs()
   let deadline = startedAt + timeoutMs
@@ -163,6 +168,8 @@ export async function awaitSubmitOutcome({
   let lastReceipt: ReceiptReading | undefined
   let failingSince: number | undefined
   let leftSince: number | undefined
+  let checkSince: number | undefined
+  let isCheckTold = false
 
   /** A question that opened after the click and completes the same post. */
   async function answerQuestion(): Promise<boolean> {
@@ -175,7 +182,20 @@ export async function awaitSubmitOutcome({
     return isAnswered
   }
 
+  async function lookForCheck(): Promise<void> {
+    if (platform !== 'tiktok' || isCheckTold) return
+    const isShown = await driver.page('state').then(
+      ({ url, showsCaptcha }) => showsCaptcha && !hasLeftUpload(url),
+      () => false,
+    )
+    checkSince = isShown ? (checkSince ?? clockMs()) : undefined
+    if (checkSince === undefined || clockMs() - checkSince < CHECK_STANDS_MS) return
+    isCheckTold = true
+    onCheck?.()
+  }
+
   while (clockMs() < deadline) {
+    await lookForCheck()
     const receipt = await readReceipt(driver, args).catch((error) => {
       if (/verlassen|Sicherheitsprüfung/.test(messageOf(error))) throw error
       return undefined

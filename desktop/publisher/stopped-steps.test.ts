@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { openChannelRoom, post, room } from '../../tests/support/channel-room.ts'
 import type { FakeTikTok } from '../../tests/support/platforms/tiktok.ts'
 import { loadUntilDomReady, reloadAfterCrash } from '../window/page-tools.ts'
@@ -69,6 +69,16 @@ for (const [name, treatment, stop, posts, clicks = posts] of stops) {
     expect(phases.filter((phase) => phase.startsWith('submitting'))).toHaveLength(clicks)
   }, 60_000)
 }
+test('a security check after the click comes before its owner at once, and the post goes out as soon as they have passed it', async () => {
+  room.tiktok.treatment.afterPost = 'check'
+  const pass = vi.fn(
+    () => void view.webContents.executeJavaScript("document.getElementById('captcha').click()"),
+  )
+  const { receipt, view } = post({ attention: pass })
+  await expect(receipt).resolves.toMatchObject({ signal: 'verified-post' })
+  expect(pass).toHaveBeenCalledOnce()
+  expect(room.tiktok.posts).toHaveLength(1)
+}, 60_000)
 for (const [name, afterShare, stop] of [
   [
     'an Instagram session that ends with the last click leaves the post unclear until somebody has looked',

@@ -1161,6 +1161,21 @@ test('a post whose upload images a failing disk has ruined goes out with new one
   }
 })
 
+test('a reel that is sent again as a carousel goes out where Instagram offers no music for one', async () => {
+  const { id, fingerprint, nativeOptions } = await prepare({ instagramMediaType: 'reel' })
+  expect(nativeOptions?.instagramMusicOptional).toBe(false)
+  const again = await room.publisher.republish(id, {
+    workspaceId: 'main',
+    fingerprint,
+    requestId: crypto.randomUUID(),
+    channels: ['instagram'],
+    instagramMediaType: 'carousel',
+    confirm: 'REPUBLISH_SELECTED_CHANNELS',
+    contentReviewed: true,
+  })
+  expect(again.nativeOptions).toMatchObject({ disclosureMode: 'label', instagramMusicOptional: true })
+})
+
 test('a republish takes the approved files to the account that is chosen now', async () => {
   const publication = await prepare()
   const claim = room.claim(publication)

@@ -333,8 +333,10 @@ function republished(
     wantedAt,
     scheduleMode,
     inPlaceOf = {},
+    nativeOptions,
     ...copied
   } = source
+  const postsCarousel = social.includes('instagram') && instagramMediaType === 'carousel'
   const rebound = social.filter(
     (channel) => accountIdentity({ ...source, accountTargets }, channel) !== accountIdentity(source, channel),
   )
@@ -355,6 +357,12 @@ function republished(
     }),
     status: social.length ? 'ready' : 'youtube-only',
     transport: 'desktop',
+    // A reel was never asked about music. Many accounts get none for their carousels.
+    nativeOptions: {
+      disclosureMode: 'label',
+      musicQuery: nativeOptions?.musicQuery ?? '',
+      instagramMusicOptional: nativeOptions?.instagramMusicOptional === true || postsCarousel,
+    },
     instagramMediaType,
     images: source.imagePaths.map((_path, index) => `/publication-media/${id}/${index + 1}.png`),
     channels: readyChannels(social),

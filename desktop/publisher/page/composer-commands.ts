@@ -379,13 +379,15 @@ async function readCapture({ input, snapshot }: Capture): Promise<UploadCapture>
 
 const handsHolder = globalThis as { __dividaroPressedByHand?: boolean }
 
+/** The page itself keeps such a class once its check is passed. */
+const CAPTCHA = '[id*="captcha" i], body [class*="captcha" i]'
+
 export const composerCommands = {
   state: () => ({
     url: location.href,
     text: bodyText().slice(0, 20_000),
-    // The page itself keeps such a class once its check is passed.
-    challenge:
-      document.querySelector('[id*="captcha" i], body [class*="captcha" i], input[type="password"]') !== null,
+    challenge: document.querySelector(`${CAPTCHA}, input[type="password"]`) !== null,
+    showsCaptcha: visibleAll(CAPTCHA).length > 0,
     links: addressesOf(visibleAll('a[href]')),
   }),
 

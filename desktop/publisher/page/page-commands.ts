@@ -8,6 +8,8 @@ export interface PageState {
   text: string
   /** A captcha or a sign-in stands in the way. */
   challenge: boolean
+  /** A captcha is there to be seen: pages keep hidden ones, too. */
+  showsCaptcha: boolean
   /** Addresses of all visible links. */
   links: string[]
 }

@@ -161,6 +161,33 @@ test.each([
   },
 )
 
+test('an account that was exchanged while the choice stands here is named before anything goes there', async () => {
+  const profile = (handle: string) => ({
+    id: `tt-${handle}`,
+    platform: 'tiktok',
+    workspaceId: 'main',
+    expectedHandle: handle,
+  })
+  let profiles = [profile('old.shop')]
+  let tell = (_news: { workspaceId: string }) => {}
+  const listAccountProfiles = vi.fn(async () => ({ profiles }))
+  const onAccountPreflight = (hear: typeof tell) => {
+    tell = hear
+    return () => {}
+  }
+  Object.assign(window, {
+    vazuvedDesktop: { listAccountProfiles, onAccountPreflight, inspectAccountProfile: vi.fn() },
+  })
+  vi.spyOn(window, 'fetch').mockImplementation(async () => Response.json({ workspaces: [] }))
+  const accountTargets = { tiktok: { profileId: 'tt-old.shop', expectedHandle: 'old.shop' } }
+  const sent = { ...job, accountTargets }
+  await render(<RepublishAction job={sent} channels={['tiktok']} blocked={false} onResult={vi.fn()} />)
+  await expect.poll(() => listAccountProfiles.mock.calls.length).toBeGreaterThan(0)
+  profiles = [profile('new.shop')]
+  tell({ workspaceId: 'main' })
+  await expect.element(page.getByText(/jetzt verbundene Konto: TikTok @new\.shop/)).toBeVisible()
+})
+
 interface PhoneRequest {
   republish: { input: Pick<ListedPublication, 'accountTargets'> }
   askedAt: number

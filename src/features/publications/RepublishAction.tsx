@@ -137,6 +137,7 @@ export function RepublishAction({
     current.current = key
     choose()
     void lookForOthers(key)
+    return desktopBridge()?.onAccountPreflight?.(() => void lookForOthers(key))
   }, [key])
   /** Whoever goes on to another page still wants the post sent. */
   const isShown = useRef(true)

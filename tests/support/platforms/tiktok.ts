@@ -320,7 +320,11 @@ ${treatment.hasLatePicture ? '<img alt="" src="/late.png">' : ''}
     location.href = treatment.afterPost === 'away' ? '/explore' : '/tiktokstudio/content'
   }
   at('post').onclick = () => {
-    if (treatment.afterPost === 'check') return document.body.insertAdjacentHTML('beforeend', '<div id="captcha">Drag the slider</div>')
+    if (treatment.afterPost === 'check') {
+      document.body.insertAdjacentHTML('beforeend', '<div id="captcha">Drag the slider</div>')
+      at('captcha').onclick = ({ target }) => { target.remove(); send() }
+      return
+    }
     if (treatment.afterPost !== 'question') return send()
     document.body.insertAdjacentHTML('beforeend', '<div role="dialog" id="confirm">Checks are still running. <button>Post now</button></div><div style="position: fixed; inset: 0; background: white">Cookies</div>')
     document.querySelector('#confirm button').onclick = send
