@@ -37,3 +37,19 @@ test('whoever is led from the chat to the sign-in sees it, and finds the chat ag
   await page.getByRole('button', { name: 'Assistent öffnen' }).click()
   await expect.element(page.getByRole('button', { name: 'Erneut versuchen' })).toBeVisible()
 })
+
+test('a question still waits after its person has seen to the channels of the brand', async () => {
+  const actions = [{ type: 'brand.update', label: 'Marke', args: { brand: 'Loma' } }]
+  vi.stubGlobal('fetch', async () => Response.json({ reply: 'Gern.', actions, automations: [] }))
+  const { unmount } = await render(<AssistantPanel />)
+  await page.getByRole('button', { name: 'Assistent öffnen' }).click()
+  await page.getByRole('textbox', { name: 'Was soll ich für dich erledigen?' }).fill('Nenn sie Loma')
+  await userEvent.keyboard('{Enter}')
+  const yes = page.getByRole('button', { name: 'Ja, übernehmen' })
+  await expect.element(yes).toBeVisible()
+  // The panel makes room for that.
+  await unmount()
+  await render(<AssistantPanel />)
+  await page.getByRole('button', { name: 'Assistent öffnen' }).click()
+  await expect.element(yes).toBeVisible()
+})

@@ -39,7 +39,6 @@ import { RunSteps } from './RunSteps.tsx'
 export default function AssistantPanel({ workspaces, onSelectWorkspace }: AssistantBrands) {
   const [session] = useState(assistantChat)
   useEffect(() => offerBrands({ workspaces, onSelectWorkspace }), [workspaces, onSelectWorkspace])
-  useEffect(() => session.leave, [session])
   const chat = useSyncExternalStore(session.subscribe, session.getState)
   const [open, setOpen] = useState(false)
   const presence = usePresence(open, 120)

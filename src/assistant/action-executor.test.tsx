@@ -555,6 +555,21 @@ test('automatic posting never starts again unasked', async () => {
   expect([result?.ok, sent]).toEqual([false, []])
 })
 
+test('whoever agrees that an automation pauses and gets another channel has it paused, however the question about that ends', async () => {
+  const automation = {
+    ...{ id: 'a1', name: 'Tipps', status: 'active', delivery: 'autopilot', channels: ['tiktok'] },
+    ...{ topics: { list: [] }, cta: {}, schedule: { times: ['09:00'], weekdays: [1] } },
+  }
+  answers['/api/automations'] = () => ({ automations: [automation] })
+  const wish = { id: 'a1', paused: true, channels: ['tiktok', 'instagram'] }
+  await run([['automation.update', wish]], ({ kind }) => {
+    // Another window changes it meanwhile.
+    if (kind === 'autopilot') automation.channels.push('youtube')
+    return true
+  })
+  expect(sent).toEqual(['/api/automations/a1/pause'])
+})
+
 test.each([
   ['automation.resume', { id: 'a1' }],
   ['automation.update', { id: 'a1', autopilot: true }],

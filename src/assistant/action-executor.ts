@@ -728,9 +728,12 @@ async function changeAutomation(run: Run): Promise<ActionDone> {
   // It also ends with a channel that was not agreed to.
   const isWished = args.autopilot === true || (delivery === 'autopilot' && args.autopilot !== false)
   const isToAgree = isWished && !autopilotActive({ ...automation, channels: input.channels })
-  // Saved before its owner answers, it would post nothing until then, or for good.
-  const accounts = isToAgree && mayBegin(input.channels) ? await agreedChange(automation, input, run) : null
+  // This was agreed to, however the next question ends.
   if (args.paused === true) await pauseAutomation(id)
+  const mayPost = isToAgree && mayBegin(input.channels)
+  // Saved before its owner answers, it would post nothing until then, or for good. A channel that goes gets no more posts.
+  const isLeft = channels.some((channel) => !input.channels.includes(channel))
+  const accounts = mayPost && !isLeft ? await agreedChange(automation, input, run) : null
   const isEnded = args.autopilot === false && delivery === 'autopilot'
   if (isEnded) await setAutomationAutopilot(id, { enabled: false, channels })
   const consent = { delivery: 'autopilot', autopilotConsent: true } as const
@@ -753,12 +756,11 @@ async function changeAutomation(run: Run): Promise<ActionDone> {
     const pause = args.autopilot === true && args.paused !== false ? await endPause(automation, run) : null
     return done([name, pause?.text].filter(Boolean).join(' · ') + stays, id)
   }
-  if (accounts) {
-    postingAgreed.add(id)
-    // Drafts that waited for this word are planned now, and no longer said to wait.
-    requestAutopilotCheck()
-  }
-  return done(`${name} · ${deliveryText(Boolean(accounts), input.channels, ui)}${stays}`, id)
+  // Drafts that waited for this word are planned now, and no longer said to wait.
+  if (accounts) requestAutopilotCheck()
+  const begins = accounts !== null || (mayPost && isLeft && (await beginPosting(id, run)))
+  if (begins) postingAgreed.add(id)
+  return done(`${name} · ${deliveryText(begins, input.channels, ui)}${stays}`, id)
 }
 
 /** Asks whether an automation may post by itself as it is to be. Null after a no. */

@@ -340,8 +340,6 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
       const text = 'Mit dem Wechsel der Marke endete deine letzte Frage. Sie steht noch im Feld.'
       add({ role: 'error', text: t(text) })
     },
-    /** The panel closes for good or for a while; a turn that runs goes on. */
-    leave: leaveQuestions,
     clear(): void {
       if (!state.busy) update({ messages: [] })
     },

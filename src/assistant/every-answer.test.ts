@@ -281,6 +281,11 @@ const rows: Row[] = [
     gives: {},
   },
   {
+    // A channel that was agreed to go gets no more posts meanwhile.
+    ...{ type: 'automation.update', args: { id, channels: ['instagram'] }, about: automations },
+    gives: { yes: 'Suppen, paused, approval', 'another slideshow': 'Suppen, paused, approval' },
+  },
+  {
     ...{ type: 'automation.pause', args: { id }, about: automations },
     gives: {
       yes: 'Suppen, paused, autopilot',
