@@ -19,6 +19,7 @@ test('a picture that the disk had no room for is not paid for again, and another
   let isFull = true
   const makePhoto = createSlidePhotos({
     store,
+    data,
     now: () => new Date().toISOString(),
     async generateImage({ orderId = '' }) {
       const earlier = await findPicture(data, orderId)

@@ -227,11 +227,25 @@ test('a picture that the provider declines to draw keeps no other from being mad
   expect(job.errorDetail).toMatch('abgelehnt')
 })
 
-test('people who appear again are drawn after their first picture', async () => {
+test('people who appear again are drawn after their first picture, also when one is ordered anew', async () => {
   world = await startCreationWorld({ motif: 'everyday-person' })
   const id = await world.start({ creatorOptions: { people: 'people' } })
-  await world.reaches(id, isDone)
+  const { draft } = await world.reaches(id, isDone)
   expect(world.asked.filter(isPicture)[0]).toBe(1)
+  const orderAnew = async (slide: number, prompt = draft?.slides[slide]?.imagePrompt) => {
+    const order = { prompt, draftId: draft?.id, slide }
+    expect((await world.service.request('/api/agent/slide-image', { body: order })).status).toBe(200)
+    return world.requests
+      .findLast(({ path }) => path.includes('/images/'))
+      ?.path.split('/')
+      .at(-1)
+  }
+  expect(await orderAnew(2)).toBe('edits')
+  // Whoever wants other people begins with the first picture, or describes them.
+  expect(await orderAnew(0)).toBe('generations')
+  expect(await orderAnew(2, draft?.slides[2]?.imagePrompt.replace('two friends', 'an old man'))).toBe(
+    'generations',
+  )
 })
 
 test('ideas are looked for in two halves and outlive the request', async () => {
