@@ -8,7 +8,7 @@ import { castOf } from '../../src/models/creator/art-direction.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
-import { isDrawn, SLIDE_PICTURE } from '../core/drawn-pictures.ts'
+import { isDrawn, keepReceipt, SLIDE_PICTURE } from '../core/drawn-pictures.ts'
 import { imageTypeOf } from '../core/image-type.ts'
 
 export interface SlidePhotoOptions {
@@ -22,7 +22,7 @@ export interface SlidePhotoOptions {
     size: string
     orderId?: string
     signal?: AbortSignal
-  }) => Promise<{ path: string }>
+  }) => Promise<{ path: string; generator: string; provider: string | null; model: string | null }>
   now: () => string
 }
 
@@ -59,7 +59,7 @@ export function createSlidePhotos({ store, data, media, generateImage, now }: Sl
     const { prompt, workspaceId, id, orderId, signal } = request
     const made = store.get('asset', id)
     if (made && belongsToWorkspace(made, workspaceId)) return { url: textForm(made.url), assetId: id }
-    const { path } = await generateImage({
+    const { path, generator, provider, model } = await generateImage({
       prompt: `Vertical photo for a social media slideshow, no text, no letters, no logos, no watermark. ${prompt}`,
       referencePath: castPicture(request),
       workspaceId,
@@ -73,8 +73,11 @@ export function createSlidePhotos({ store, data, media, generateImage, now }: Sl
       const type = imageTypeOf(bytes)
       if (!type) throw new AppError('Ungültige Bilddatei.')
       const url = `/media/${id}.${type}`
+      const createdAt = now()
+      const drawn = { createdAt, workspaceId, assetId: id, assetURL: url, generator, provider, model }
+      await keepReceipt(data, bytes, drawn)
       await media.write(`${id}.${type}`, bytes, () => {
-        store.put('asset', { id, workspaceId, url, name: SLIDE_PICTURE, createdAt: now() })
+        store.put('asset', { id, workspaceId, url, name: SLIDE_PICTURE, createdAt })
       })
       return { url, assetId: id }
     } catch (error) {

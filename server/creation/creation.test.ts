@@ -1,6 +1,7 @@
 import { afterEach, describe, expect, test } from 'vitest'
 import { type CreationWorld, type Question, startCreationWorld } from '../../tests/support/creation-world.ts'
 import { startService } from '../../tests/support/start-service.ts'
+import { resolveNativeMediaProvenance } from '../publishing/native-provenance.ts'
 
 let world: CreationWorld
 afterEach(() => world?.end())
@@ -209,10 +210,15 @@ test('a picture shows what its slide says by now, be it still to come or ordered
 
   const orderAnew = async (says: { title: string; body: string }) => {
     const order = { prompt: slides[0]?.imagePrompt, draftId: draft?.id, slide: 0, says }
-    expect((await world.service.request('/api/agent/slide-image', { body: order })).status).toBe(200)
+    const { status, body } = await world.service.request('/api/agent/slide-image', { body: order })
+    expect(status).toBe(200)
+    slides[0]!.image = body.url
     return pictures().at(-1)
   }
   expect(await orderAnew(slides[0]!)).toMatch(/Scene number 1 with a window"/)
+  // A Short is declared as made with AI only where each picture has its receipt.
+  const { data } = world.service
+  expect(await resolveNativeMediaProvenance({ draft: { slides }, data })).toHaveLength(4)
   expect(await orderAnew(reworded)).toMatch(/Scene number 1 .*Fahrrad flicken – Mit Geduld\./)
   const headers = { 'X-Radarez-Request': crypto.randomUUID() }
   await world.service.request('/api/remix/image', { body: { jobId: id, index: 3, hint: '' }, headers })
