@@ -98,7 +98,8 @@ export function createAssistantRoutes(options: AssistantRoutesOptions): RouteHan
         }
         const wish = JSON.stringify([workspace.id, draftId, slide, prompt])
         const orderId = draftId ? createHash('sha256').update(wish).digest('hex') : undefined
-        const make = () => makePhoto({ prompt, workspaceId: workspace.id, id, orderId, signal })
+        const place = { draftId: textForm(draftId), slide: Number(slide) }
+        const make = () => makePhoto({ prompt, workspaceId: workspace.id, id, orderId, place, signal })
         json(response, 200, await (draftId ? makeOnce(wish, make) : make()))
       } catch (error) {
         const limit = isImageLimitError(error)

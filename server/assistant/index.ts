@@ -26,8 +26,8 @@ export function createAssistant({
   isMadeElsewhere,
   orderOf,
 }: AssistantOptions) {
-  const { store, now } = core
-  const makePhoto = createSlidePhotos({ store, media, generateImage, now })
+  const { store, data, now } = core
+  const makePhoto = createSlidePhotos({ store, data, media, generateImage, now })
   const underWay = new Map<string, Promise<SlidePhoto>>()
   return {
     /** Whether a photo is being made for this slide of a slideshow, or for any. */

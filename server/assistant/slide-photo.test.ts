@@ -19,12 +19,14 @@ test('a picture that the disk had no room for is not paid for again, and another
   let isFull = true
   const makePhoto = createSlidePhotos({
     store,
+    data,
     now: () => new Date().toISOString(),
     async generateImage({ orderId = '' }) {
+      const made = { generator: 'provider-imagegen', provider: 'openai', model: null }
       const earlier = await findPicture(data, orderId)
-      if (earlier) return earlier
+      if (earlier) return { ...earlier, ...made }
       paid++
-      return savePicture(data, { bytes, mime: 'image/png' }, orderId)
+      return { ...(await savePicture(data, { bytes, mime: 'image/png' }, orderId)), ...made }
     },
     media: {
       async write(_name, _bytes, record) {

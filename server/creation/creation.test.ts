@@ -1,6 +1,7 @@
 import { afterEach, describe, expect, test } from 'vitest'
 import { type CreationWorld, type Question, startCreationWorld } from '../../tests/support/creation-world.ts'
 import { startService } from '../../tests/support/start-service.ts'
+import { resolveNativeMediaProvenance } from '../publishing/native-provenance.ts'
 
 let world: CreationWorld
 afterEach(() => world?.end())
@@ -209,10 +210,15 @@ test('a picture shows what its slide says by now, be it still to come or ordered
 
   const orderAnew = async (says: { title: string; body: string }) => {
     const order = { prompt: slides[0]?.imagePrompt, draftId: draft?.id, slide: 0, says }
-    expect((await world.service.request('/api/agent/slide-image', { body: order })).status).toBe(200)
+    const { status, body } = await world.service.request('/api/agent/slide-image', { body: order })
+    expect(status).toBe(200)
+    slides[0]!.image = body.url
     return pictures().at(-1)
   }
   expect(await orderAnew(slides[0]!)).toMatch(/Scene number 1 with a window"/)
+  // A Short is declared as made with AI only where each picture has its receipt.
+  const { data } = world.service
+  expect(await resolveNativeMediaProvenance({ draft: { slides }, data })).toHaveLength(4)
   expect(await orderAnew(reworded)).toMatch(/Scene number 1 .*Fahrrad flicken – Mit Geduld\./)
   const headers = { 'X-Radarez-Request': crypto.randomUUID() }
   await world.service.request('/api/remix/image', { body: { jobId: id, index: 3, hint: '' }, headers })
@@ -227,11 +233,25 @@ test('a picture that the provider declines to draw keeps no other from being mad
   expect(job.errorDetail).toMatch('abgelehnt')
 })
 
-test('people who appear again are drawn after their first picture', async () => {
+test('people who appear again are drawn after their first picture, also when one is ordered anew', async () => {
   world = await startCreationWorld({ motif: 'everyday-person' })
   const id = await world.start({ creatorOptions: { people: 'people' } })
-  await world.reaches(id, isDone)
+  const { draft } = await world.reaches(id, isDone)
   expect(world.asked.filter(isPicture)[0]).toBe(1)
+  const orderAnew = async (slide: number, prompt = draft?.slides[slide]?.imagePrompt) => {
+    const order = { prompt, draftId: draft?.id, slide }
+    expect((await world.service.request('/api/agent/slide-image', { body: order })).status).toBe(200)
+    return world.requests
+      .findLast(({ path }) => path.includes('/images/'))
+      ?.path.split('/')
+      .at(-1)
+  }
+  expect(await orderAnew(2)).toBe('edits')
+  // Whoever wants other people begins with the first picture, or describes them.
+  expect(await orderAnew(0)).toBe('generations')
+  expect(await orderAnew(2, draft?.slides[2]?.imagePrompt.replace('two friends', 'an old man'))).toBe(
+    'generations',
+  )
 })
 
 test('ideas are looked for in two halves and outlive the request', async () => {

@@ -1,9 +1,8 @@
-import { createHash, randomUUID } from 'node:crypto'
+import { randomUUID } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
-import { join } from 'node:path'
 import { clipText } from '../../src/models/core/clip-text.ts'
-import { writeFileAtomically } from '../core/atomic-file.ts'
 import type { DocumentStore } from '../core/document-store.ts'
+import { keepReceipt } from '../core/drawn-pictures.ts'
 import type { StickerPng } from './sticker-png.ts'
 
 export interface StickerSource extends StickerPng {
@@ -50,12 +49,10 @@ export function createStickerImport({ data, store, media, now }: StickerImportOp
     const id = randomUUID()
     const url = `/media/${id}.png`
     const createdAt = now()
-    const receipt = {
-      version: 1,
+    await keepReceipt(data, bytes, {
       createdAt,
       assetId: id,
       assetURL: url,
-      sha256: createHash('sha256').update(bytes).digest('hex'),
       generator,
       provider,
       model,
@@ -67,8 +64,7 @@ export function createStickerImport({ data, store, media, now }: StickerImportOp
         opaqueRatio: sticker.opaqueRatio,
         borderTransparentRatio: sticker.borderTransparentRatio,
       },
-    }
-    await writeFileAtomically(join(data, 'ai', `native-image-${id}.json`), JSON.stringify(receipt, null, 2))
+    })
     const asset: StickerAsset = {
       id,
       url,

@@ -266,11 +266,19 @@ test('a rewrite of a long slideshow reaches its last slide, in its language and 
     const { slides: read, only } = bodies.at(-1) as { slides: typeof slides; only: number[] }
     const isMeant = ({ slide }: { slide: number }) => only.length === 0 || only.includes(slide)
     setActiveWorkspace({ id: 'other', name: 'other' })
-    return { slides: read.slice(0, 12).filter(isMeant) }
+    return {
+      slides: read
+        .slice(0, 12)
+        .filter(isMeant)
+        .map((slide) => ({ ...slide, title: 'Neu' })),
+    }
   }
   await run([['editor.rewrite', { instruction: 'kürzer' }]], () => true)
   const { changes } = applied.mock.lastCall![1] as { changes: typeof slides }
   expect(changes.map(({ slide }) => slide)).toEqual(slides.map(({ slide }) => slide))
+  // It goes on with the story as it begins now.
+  const { slides: read } = bodies.at(-1) as { slides: typeof slides }
+  expect(read.slice(0, 4).map(({ title }) => title)).toEqual(['Alt', 'Alt', 'Neu', 'Neu'])
   expect(payers).toEqual(['main', 'main'])
   expect(bodies.map(({ language }) => language)).toEqual(['en', 'en'])
 })

@@ -845,10 +845,15 @@ async function writeAnew(
   const rounds = rewriteRounds(slides, meant)
   for (const [round, only] of rounds.entries()) {
     if (written.length > 0 && ui.isStopped()) break
+    // The rest goes on with the story as it begins now.
+    const told = slides.map((slide) => ({
+      ...slide,
+      ...written.find((change) => change.slide === slide.slide),
+    }))
     const request = {
       instruction: args.instruction,
       only,
-      slides: withinReach(slides, only).map(({ slide, title, body }) => ({ slide, title, body })),
+      slides: withinReach(told, only).map(({ slide, title, body }) => ({ slide, title, body })),
       language,
     }
     try {

@@ -1,12 +1,10 @@
-import { createHash, randomUUID } from 'node:crypto'
+import { randomUUID } from 'node:crypto'
 import { readFile, rm } from 'node:fs/promises'
-import { join } from 'node:path'
 import { AppError } from '../../../src/models/core/app-error.ts'
 import { storageProblem } from '../../../src/models/core/storage-problem.ts'
 import type { PreparedSlide } from '../../../src/models/creation/creation-job.ts'
 import type { NativeImage } from '../../../src/models/creation/native-images.ts'
-import { writeFileAtomically } from '../../core/atomic-file.ts'
-import { creationPicture } from '../../core/drawn-pictures.ts'
+import { creationPicture, keepReceipt } from '../../core/drawn-pictures.ts'
 import { imageTypeOf } from '../../core/image-type.ts'
 import type { CreationServices, MadePicture } from '../creation-services.ts'
 
@@ -57,19 +55,17 @@ export function createImportPicture({
       size: bytes.length,
       ...made,
     }
-    const receipt = {
-      version: 1,
+    const drawn = {
       createdAt,
       jobId,
       ...place,
       workspaceId,
       assetId: id,
       assetURL,
-      sha256: createHash('sha256').update(bytes).digest('hex'),
       ...made,
       sourcePath: path,
     }
-    await writeFileAtomically(join(data, 'ai', `native-image-${id}.json`), JSON.stringify(receipt, null, 2))
+    await keepReceipt(data, bytes, drawn)
     const name = creationPicture(index)
     await media.write(`${id}.${type}`, bytes, () =>
       store.transaction(() => {

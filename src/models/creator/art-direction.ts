@@ -1,5 +1,5 @@
 import { type JsonRecord, recordOf, recordsOf } from '../core/json.ts'
-import { textForm } from '../core/text.ts'
+import { oneLine, textForm } from '../core/text.ts'
 import { budgetDeckText } from '../slide/text-budget.ts'
 import {
   CREATOR_MOODS,
@@ -133,6 +133,10 @@ function imageBriefOf(
     .join(' ')
     .slice(0, briefLength)
 }
+
+/** Who appears again, in the words of a picture's description; empty where nobody does. */
+export const castOf = (imagePrompt: unknown): string =>
+  /Recurring cast: .*?, not a duplicate image\./.exec(oneLine(imagePrompt))?.[0] ?? ''
 
 /**
  * The slide whose picture comes first, as the reference for everyone who appears again; -1 where nobody does.
