@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { type ScheduleJob, whyUnsent } from '../../src/models/planning/schedule-job.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
-import { channelSteps } from '../../src/models/publishing/post-steps.ts'
+import { channelSteps, postSteps } from '../../src/models/publishing/post-steps.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import {
   accounts,
@@ -154,13 +154,16 @@ test('what its owner plans takes the place of earlier plans for the same slides 
   expect(jobOf(plan('newest', 50)).state).toBe('cancelled')
 })
 
+const elsewhere = 'with one for another channel'
 test.each([
-  { post: 'has not begun', begun: false, isEdited: false },
-  { post: 'was refused at its first time', begun: true, isEdited: false },
-  { post: 'was refused, and has a newer version', begun: true, isEdited: true },
+  { post: 'has not begun', begun: false, isEdited: false, anew: 'without it' },
+  { post: 'was refused at its first time', begun: true, isEdited: false, anew: 'without it' },
+  { post: 'was refused, and has a newer version', begun: true, isEdited: true, anew: 'without it' },
+  { post: 'has not begun', begun: false, isEdited: false, anew: elsewhere },
+  { post: 'was refused at its first time', begun: true, isEdited: false, anew: elsewhere },
 ])(
-  'a Short whose post $post waits for its owner, when the post is planned anew without it',
-  async ({ begun, isEdited }) => {
+  'a Short whose post $post waits for its owner only when the post is planned without it: planned anew $anew',
+  async ({ begun, isEdited, anew: how }) => {
     const works: VideoWorkRecord[] = []
     const video = { ...withoutVideo, history: () => works }
     const room = await openPublishingRoom({ now: () => new Date(clock).toISOString(), video })
@@ -189,8 +192,20 @@ test.each([
       const anew = await publisher.prepare(
         await aReviewedRequest({ tiktokTitle: 'Frischen Kaffee erkennen', ...images }),
       )
+      const short = { youtubeEnabled: true, youtubeChannelId: 'UCloma123456' }
+      const goesElsewhere = how === elsewhere
+      if (goesElsewhere)
+        library.put('publication', { ...library.get('publication', anew.id), id: anew.id, ...short })
       expect(planFor(anew, 20)).toMatchObject({ unplanned: [id] })
       expect(library.get('schedule-job', job.id)).toMatchObject({ state: 'cancelled' })
+      if (goesElsewhere) {
+        const post = {
+          ...library.get<StoredPublication>('publication', id)!,
+          youtube: { status: 'waiting-social' },
+        }
+        expect(postSteps(post)).toEqual(['trash'])
+        return
+      }
       const left = { status: 'youtube-only', channels: {}, youtubeEnabled: true, scheduledAt: null }
       const post = library.get<StoredPublication>('publication', id)!
       expect(post).toMatchObject(left)

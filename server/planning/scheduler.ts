@@ -73,7 +73,7 @@ export interface SchedulerOptions extends DailyUsageOptions {
     /** Whether it would still post what its owner has seen. */
     isStillReviewed(id: string): boolean
     /** Whether its Short may still go out once another post brings the rest. */
-    keepsShort(id: string): boolean
+    keepsShort(id: string, newer: StoredPublication): boolean
   }
   /** Refuses a time for what an automation has prepared, if its owner no longer wants it so. */
   assertWished?: (runId: string, publication: StoredPublication, slotAt: string) => void
@@ -184,7 +184,7 @@ export function createScheduler({
   }
 
   /** Its other channels keep their time. A Short has none alone: then answers its post, for its owner to send it. */
-  function giveWay(job: StoredJob, taken: readonly AutomationChannel[]): string[] {
+  function giveWay(job: StoredJob, taken: readonly AutomationChannel[], newer: StoredPublication): string[] {
     const publication = publicationOf(job.publicationId)
     const left = unsentChannels(publication, shortOf(job.publicationId)).filter(
       (channel) => !taken.includes(channel),
@@ -195,8 +195,8 @@ export function createScheduler({
       return []
     }
     move(job, 'cancelled', { note: 'lifted' })
-    // The Short of an earlier version goes with that.
-    const isOver = left.length === 0 || !publisher.keepsShort(job.publicationId)
+    // The Short of an earlier version goes with that, as does one that the newer post brings to another channel.
+    const isOver = left.length === 0 || !publisher.keepsShort(job.publicationId, newer)
     if (isOver) publisher.cancel(job.publicationId)
     else publisher.leaveShort(job.publicationId)
     return left.length === 0 || isReleasedAlone(shortOf(job.publicationId) ?? {}) ? [] : [job.publicationId]
@@ -267,7 +267,7 @@ export function createScheduler({
         const { reviewToken } = publication.status === 'ready' ? input : publication
         const wish = { reviewToken, scheduledAt: slotAt, mode: 'auto-at-slot' }
         // First, for a plan that shows an earlier version can't be changed once this one is planned.
-        const left = replaced.flatMap(({ job: old, taken }) => giveWay(old, taken))
+        const left = replaced.flatMap(({ job: old, taken }) => giveWay(old, taken, publication))
         publisher.schedule(publication.id, wish)
         // The new time takes the place of one at which it could not be sent.
         const isReplaced = (old: StoredJob) =>

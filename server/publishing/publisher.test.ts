@@ -1060,21 +1060,23 @@ test('what had stopped and was planned leaves out where its corrected version we
 test.each([
   { brings: 'no Short', youtubeEnabled: false, becomes: { status: 'youtube-only', channels: {} } },
   { brings: 'its own Short', youtubeEnabled: true, becomes: { status: 'blocked' } },
+  {
+    brings: 'one for another channel',
+    youtubeEnabled: true,
+    youtubeChannelId: 'UCreisen5678',
+    becomes: { status: 'blocked' },
+  },
 ])(
   'what had stopped and is planned leaves its Short to its owner, unless its corrected version has one: $brings',
-  async ({ youtubeEnabled, becomes }) => {
+  async ({ youtubeEnabled, youtubeChannelId = 'UCloma123456', becomes }) => {
     const works: VideoWorkRecord[] = []
     await room.close()
     room = await openPublishingRoom({ video: { ...withoutVideo, history: () => works } })
     const stored = (id: string) => room.store.get<StoredPublication>('publication', id) as StoredPublication
-    const withShort = (id: string, hasShort: boolean) =>
-      room.store.put('publication', {
-        ...stored(id),
-        youtubeEnabled: hasShort,
-        youtubeChannelId: 'UCloma123456',
-      })
+    const withShort = (id: string, short: Partial<StoredPublication>) =>
+      room.store.put('publication', { ...stored(id), ...short })
     const { id } = await prepare({ channels: ['tiktok'] })
-    room.claim(withShort(id, true))
+    room.claim(withShort(id, { youtubeEnabled: true, youtubeChannelId: 'UCloma123456' }))
     works.push({ publicationId: id, status: 'waiting-social' })
     room.publisher.abandonDesktop(id, { workspaceId: 'main' })
     const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
@@ -1083,7 +1085,7 @@ test.each([
     await setTimeout(5)
     const images = [await aSlidePicture(2), await aSlidePicture(1)]
     const newer = await prepare({ channels: ['tiktok'], images })
-    post(room.claim(withShort(newer.id, youtubeEnabled)), 'tiktok')
+    post(room.claim(withShort(newer.id, { youtubeEnabled, youtubeChannelId })), 'tiktok')
     expect(stored(id)).toMatchObject({ ...becomes, scheduledAt: null })
   },
 )

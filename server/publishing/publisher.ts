@@ -218,6 +218,12 @@ export function createPublisher({
   const bringsShort = (newer: StoredPublication, earlier: StoredPublication) =>
     newer.youtubeEnabled === true && newer.youtubeChannelId === earlier.youtubeChannelId
 
+  /** Left to its owner, a press would send it where they no longer want it. One that they have sent by itself goes on. */
+  const isChannelChosenAnew = (newer: StoredPublication, earlier: StoredPublication) =>
+    newer.youtubeEnabled === true &&
+    newer.youtubeChannelId !== earlier.youtubeChannelId &&
+    !isShortReleased(earlier)
+
   /** Those without a time look the same, and none of them is to go out in its place. */
   function versionsBefore(newer: StoredPublication) {
     // Made later, but of what was reviewed earlier.
@@ -247,7 +253,7 @@ export function createPublisher({
         bringsShort(newer, earlier) || (newer.youtubeEnabled && isShortReplaced(earlier, newer))
       const isShortLeft = youtubeEnabled && !isShortTaken && (!startedAt || holdsShort(earlier))
       if (taken.length < claimedChannels(earlier).length) leaveOut(id, taken)
-      else if (scheduledAt && isShortLeft && keepsShort(id)) leaveShort(id)
+      else if (scheduledAt && isShortLeft && keepsShort(id, newer)) leaveShort(id)
       else setAside(earlier, newer)
     }
   }
@@ -314,6 +320,7 @@ export function createPublisher({
         preview.youtubeEnabled === true &&
         (!preview.startedAt || holdsShort(preview)) &&
         !isShortReplaced(preview, replacement) &&
+        !isChannelChosenAnew(replacement, preview) &&
         (isDone(preview) || (isCorrectedBy(replacement, preview) && !bringsShort(replacement, preview)))
       if (preview.scheduledAt && isShortLeft && !isShortTaken(preview)) {
         leaveShort(preview.id)
@@ -335,9 +342,13 @@ export function createPublisher({
   }
 
   /** What had begun leaves its Short to its owner, also once its slides were edited. */
-  function keepsShort(id: string): boolean {
+  function keepsShort(id: string, newer: StoredPublication): boolean {
     const publication = publications.find(id)
-    return publication !== null && slideshowOf({ ...publication, resumedHash: null }) === undefined
+    return (
+      publication !== null &&
+      !isChannelChosenAnew(newer, publication) &&
+      slideshowOf({ ...publication, resumedHash: null }) === undefined
+    )
   }
 
   function isStillReviewed(id: string): boolean {

@@ -149,14 +149,26 @@ test('the new version of a planned post keeps its YouTube channel, also once the
   const wish = { publicationId, reviewToken, slotAt, idempotencyKey: 'plan-tide' }
   const { job } = (await service.request('/api/schedule/jobs', { body: wish })).body
 
-  // Whoever leaves out its Short in a newer post hears that it still goes out, with a channel that is left out, too.
+  await page.goto(`${service.url}/#settings?section=accounts`)
+  const account = page.locator('[data-platform=youtube]')
+  await account.getByRole('button', { name: 'More actions for YouTube' }).click()
+  await page.getByRole('menuitem', { name: 'Add another channel' }).click()
+  await account.getByRole('button', { name: 'Second channel' }).click()
+  const accounts = async () => (await service.request('/api/youtube-accounts')).body
+  await expect.poll(async () => (await accounts()).selectedChannelId).toBe('UCother12345')
+
+  // Whoever leaves out its Short in a newer post, or sends that one elsewhere, hears that it still goes out, with a
+  // channel that is left out, too.
   await openDraft(page, title)
   await button(/^Publish(?!ed)/)
     .last()
     .click()
   await button('Prepare a new post with the current draft').click()
   const rowOf = (channel: string) => page.locator(`[data-channel=${channel}]`)
-  for (const channel of ['youtube', 'tiktok']) await rowOf(channel).getByRole('switch').uncheck()
+  await rowOf('tiktok').getByRole('switch').uncheck()
+  await rowOf('youtube').getByRole('combobox').selectOption('Second channel')
+  await rowOf('youtube').getByText('Stays scheduled: Loma Mornings').waitFor()
+  await rowOf('youtube').getByRole('switch').uncheck()
   await rowOf('youtube').getByText('Stays scheduled:').waitFor()
   // The next posts would go without them, too.
   for (const channel of ['youtube', 'tiktok']) await rowOf(channel).getByRole('switch').check()
@@ -165,14 +177,6 @@ test('the new version of a planned post keeps its YouTube channel, also once the
   const { body: draft } = await service.request(`/api/drafts/${draftId}`)
   const slides = [{ ...draft.slides[0], title: 'What the sea brings back' }, draft.slides[1]]
   await service.request('/api/drafts', { body: { ...draft, slides, basedOn: draft.updatedAt } })
-
-  await page.goto(`${service.url}/#settings?section=accounts`)
-  const account = page.locator('[data-platform=youtube]')
-  await account.getByRole('button', { name: 'More actions for YouTube' }).click()
-  await page.getByRole('menuitem', { name: 'Add another channel' }).click()
-  await account.getByRole('button', { name: 'Second channel' }).click()
-  const accounts = async () => (await service.request('/api/youtube-accounts')).body
-  await expect.poll(async () => (await accounts()).selectedChannelId).toBe('UCother12345')
 
   await openDraft(page, /What the tide brings back/)
   await button('Review new version').click()

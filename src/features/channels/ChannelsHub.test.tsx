@@ -123,6 +123,14 @@ test('a phone leaves it to the computer whether the brand posts with an account,
   expect(asked.filter((address) => address.includes('workspaces'))).toEqual([])
 })
 
+test('a phone shows to which of several YouTube channels the brand posts', async () => {
+  vi.stubGlobal('vazuvedDesktop', { __mobileAccessShim: true })
+  const accounts = ['Loma', 'Reisen'].map((title) => ({ channelId: title, title }))
+  vi.stubGlobal('fetch', async () => Response.json({ accounts, selectedChannelId: 'Reisen' }))
+  await render(<ChannelsHub />)
+  await expect.element(page.getByRole('radio', { name: 'Reisen' })).toBeChecked()
+})
+
 test('a YouTube sign-in that ended while another page was open is offered again at once', async () => {
   const account = { channelId: 'UC1', title: 'Loma', selected: true, credentialConfigured: true }
   let connectionState = 'connected'

@@ -367,20 +367,18 @@ function Connection({
         />
       }
       picker={
-        mayChange && (
-          <AccountPicker
-            label={t('Konto für {platform}', { platform: 'YouTube' })}
-            value={selected}
-            disabled={disabled}
-            options={accounts.map((option) => ({
-              id: option.channelId,
-              label: option.title || option.channelId,
-              hint: t(youtubeAccountHint(option)),
-              needsYou: youtubeSignedOut(option),
-            }))}
-            onChange={(channelId) => void select(channelId)}
-          />
-        )
+        <AccountPicker
+          label={t('Konto für {platform}', { platform: 'YouTube' })}
+          value={selected}
+          disabled={disabled || !mayChange}
+          options={accounts.map((option) => ({
+            id: option.channelId,
+            label: option.title || option.channelId,
+            hint: t(youtubeAccountHint(option)),
+            needsYou: youtubeSignedOut(option),
+          }))}
+          onChange={(channelId) => void select(channelId)}
+        />
       }
     >
       {extras.children}

@@ -176,32 +176,32 @@ export function ComposeView({
     const handle = profiles.find(({ id }) => id === profileId)?.expectedHandle.replace(/^@/, '')
     accounts[channel] = handle && `@${handle}`
   }
-  /** When an earlier post still goes to a channel that is left out, or to another account there. */
-  function keptTime(
-    { channel, profiles, profileId }: ComposeAccount,
-    isSelected: boolean,
-  ): string | undefined {
-    const others = profiles.filter(({ id }) => id !== profileId)
-    for (const { planned, accountTargets } of plannedFor(channel)) {
-      const when = planned && slotTime(planned.slotAt)
-      if (!isSelected) return when
-      const handle = accountHandle(accountTargets?.[channel]?.expectedHandle)
-      const isOther = others.some(({ expectedHandle }) => accountHandle(expectedHandle) === handle)
-      if (isOther) return `@${handle} · ${when}`
-    }
+  /** Whether an earlier post still goes to a channel: it is left out now, or the new one is for another account there. */
+  function staysOn(post: ListedPublication, { channel, profiles, profileId }: ComposeAccount): boolean {
+    if (!plannedFor(channel).some(({ id }) => id === post.id)) return false
+    if (!channels.includes(channel)) return true
+    const handle = accountHandle(post.accountTargets?.[channel]?.expectedHandle)
+    return profiles.some(
+      ({ id, expectedHandle }) => id !== profileId && accountHandle(expectedHandle) === handle,
+    )
   }
-  /** An earlier post still takes its Short along to a channel that is left out. Alone, it waits for its owner. */
-  const keptShort = plannedFor('youtube').find((post) =>
-    compose.accounts.some(
-      ({ channel }) => !channels.includes(channel) && plannedFor(channel).some(({ id }) => id === post.id),
-    ),
-  )?.planned
+  /** `to`: where it goes, if that is not where the new one does. */
+  const keptTime = ({ planned }: ListedPublication, to?: string | false | null) =>
+    t('Bleibt geplant: {when}', {
+      when: [to, planned && slotTime(planned.slotAt)].filter(Boolean).join(' · '),
+    })
+  /** An earlier post still takes its Short along to what it keeps. Alone, it waits for its owner. */
+  const keptShort = plannedFor('youtube').find(
+    (post) =>
+      !(video.youtube && post.youtubeChannelId === video.channel.channelId) &&
+      compose.accounts.some((account) => staysOn(post, account)),
+  )
   const isFurtherOnly = compose.validation.length === 0
   const rows = compose.accounts.map((account): ChannelPickerRow => {
     const { channel, profiles, profileId } = account
     const projection = native ? accountProjection(account) : undefined
     const isSelected = channels.includes(channel)
-    const kept = keptTime(account, isSelected)
+    const kept = plannedFor(channel).find((post) => staysOn(post, account))
     return {
       channel,
       name: platformName(channel),
@@ -214,7 +214,7 @@ export function ComposeView({
       profileId: profileId ?? '',
       handle: accountLine(projection, accounts[channel]),
       detail: kept
-        ? t('Bleibt geplant: {when}', { when: kept })
+        ? keptTime(kept, isSelected && `@${accountHandle(kept.accountTargets?.[channel]?.expectedHandle)}`)
         : channel === 'tiktok'
           ? t('Foto-Slideshow · 9:16')
           : undefined,
@@ -233,12 +233,15 @@ export function ComposeView({
       })),
       profileId: video.channel.channelId,
       handle: video.channelTitle ?? t(video.account.line ?? video.unnamed),
-      detail:
-        keptShort && !video.youtube
-          ? t('Bleibt geplant: {when}', { when: slotTime(keptShort.slotAt) })
-          : video.seconds > 0
-            ? `${source} · ${video.seconds.toLocaleString(getFormattingLocale())} s`
-            : source,
+      detail: keptShort
+        ? keptTime(
+            keptShort,
+            video.youtube &&
+              video.ownChannels.find(({ channelId }) => channelId === keptShort.youtubeChannelId)?.title,
+          )
+        : video.seconds > 0
+          ? `${source} · ${video.seconds.toLocaleString(getFormattingLocale())} s`
+          : source,
     })
   }
   function accountLine(account: AccountProjection | undefined, handle: string | undefined): string {

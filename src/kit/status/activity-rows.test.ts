@@ -308,24 +308,33 @@ const left = {
   channels: {},
 }
 
-test('a slideshow planned anew for another YouTube channel offers no more to send its Short to the first one', () => {
-  const slotAt = new Date(now + 24 * hours).toISOString()
-  const anew = {
-    ...aPublication('anew', 'ready', 1 * minutes),
-    draftId: 'coffee',
-    createdAt: new Date(now - 1 * minutes).toISOString(),
-    status: 'scheduled',
-    scheduledAt: slotAt,
-    planned: { id: 'job', state: 'scheduled' as const, slotAt },
-    youtubeEnabled: true,
-    youtube: { status: 'waiting-social' },
-  }
-  const before = { ...left, createdAt: new Date(now - 5 * minutes).toISOString(), youtube: anew.youtube }
-  const publications = [anew, before]
-  const { all: rows } = sections({ publications }).built
-  const card = draftActivityRow('coffee', { rows, publications })
-  expect([card?.publicationId, card?.status.label]).toEqual(['anew', 'Geplant'])
-})
+test.each([
+  { isPlanned: true, says: 'Geplant' },
+  // Its owner has taken its time back.
+  { isPlanned: false, says: 'Noch nicht gesendet' },
+])(
+  'a slideshow planned anew for another YouTube channel offers no more to send its Short to the first one: $says',
+  ({ isPlanned, says }) => {
+    const slotAt = new Date(now + 24 * hours).toISOString()
+    const anew = {
+      ...aPublication('anew', 'ready', 1 * minutes),
+      draftId: 'coffee',
+      createdAt: new Date(now - 1 * minutes).toISOString(),
+      ...(isPlanned && {
+        status: 'scheduled',
+        scheduledAt: slotAt,
+        planned: { id: 'job', state: 'scheduled' as const, slotAt },
+      }),
+      youtubeEnabled: true,
+      youtube: { status: 'waiting-social' },
+    }
+    const before = { ...left, createdAt: new Date(now - 5 * minutes).toISOString(), youtube: anew.youtube }
+    const publications = [anew, before]
+    const { all: rows } = sections({ publications }).built
+    const card = draftActivityRow('coffee', { rows, publications })
+    expect([card?.publicationId, card?.status.label]).toEqual(['anew', says])
+  },
+)
 
 test('a Short whose post went out without it before its time waits for its owner, until they have sent it', () => {
   const sent = { ...aPublication('sent', 'published', 1 * minutes), draftId: 'coffee' }

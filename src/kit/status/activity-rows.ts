@@ -391,7 +391,7 @@ const isToldOnCard = ({ kind, route }: ActivityRow) => kind === 'channel-post' |
 /** It stays unsent at its time unless its owner does something. A Short may go to another channel by now. */
 const isHeldUp = (post: ListedPublication, posts: readonly ListedPublication[]) =>
   (post.status === 'scheduled' && needsAttention(publicationStatus(post).status)) ||
-  (post.status === 'youtube-only' && postState(post, 'youtube') === 'missed' && !isSeenTo(post, posts))
+  (post.status === 'youtube-only' && postState(post, 'youtube') === 'missed' && !isOvertaken(post, posts))
 
 /**
  * What a draft's card is about: its running work or the photos that it needs, a planned post that waits for its owner,
