@@ -31,14 +31,22 @@ import { hasOpenTime, needsYouItems } from './plan-states.ts'
 import type { CarriedPost } from './post-drag.ts'
 import { ReadyTray } from './ReadyTray.tsx'
 import { isProgramOpen, usePlan } from './use-plan.ts'
-import { LAST_WEEK, WeekCalendar } from './WeekCalendar.tsx'
-import { nextJob, readyToPlan, relativeParts, weekColumns, weekStart, weeksUntil } from './week-model.ts'
+import { WeekCalendar } from './WeekCalendar.tsx'
+import {
+  lastWeek,
+  nextJob,
+  readyToPlan,
+  relativeParts,
+  weekColumns,
+  weekStart,
+  weeksUntil,
+} from './week-model.ts'
 
 const LONGEST_TO_SHOW_MS = 2000
 
 const focusOn = (selector: string) => document.querySelector<HTMLElement>(selector)?.focus()
 
-const offsetOf = (monday: number) => clamp(weeksUntil(monday), 0, LAST_WEEK)
+const offsetOf = (monday: number) => clamp(weeksUntil(monday), 0, lastWeek())
 
 /** When what goes out: posts that wait for a time or for their owner, the calendar and the automations. */
 export default function PlanView({

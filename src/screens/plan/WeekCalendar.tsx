@@ -8,9 +8,8 @@ import { usePhoneLayout } from '../../kit/floating/media-queries.ts'
 import { IconButton } from '../../kit/IconButton.tsx'
 import { DayColumn, type DayPlan } from './DayColumn.tsx'
 import { dayAndMonth, shortWeekday } from './plan-dates.ts'
-import { type DayColumn as Day, sameDay } from './week-model.ts'
+import { type DayColumn as Day, lastWeek, sameDay } from './week-model.ts'
 
-export const LAST_WEEK = 4
 /** Days with more posts than this show them without pictures. */
 const ROOMY_POSTS = 6
 
@@ -76,7 +75,7 @@ export function WeekCalendar({
           <IconButton
             icon={ChevronRight}
             label={t('Nächste Woche')}
-            disabled={offset === LAST_WEEK}
+            disabled={offset === lastWeek()}
             onClick={() => turn(1)}
           />
         </span>

@@ -44,6 +44,19 @@ test.each<
     'check',
   ],
   ['sent by hand since', 'failed', { status: 'published', channels: { tiktok: live } }, false, 'live'],
+  ['out', 'sent', { status: 'published', channels: { tiktok: live } }, false, 'live'],
+  [
+    'out without its Short',
+    'sent',
+    {
+      status: 'published',
+      channels: { tiktok: live },
+      youtubeEnabled: true,
+      youtube: { status: 'failed', failurePhase: 'before-upload' },
+    },
+    true,
+    'needs-you',
+  ],
 ])(
   'a post that is %s stands alike in plan, history, activity list and on its card',
   (_, state, post, needsYou, chip) => {

@@ -63,7 +63,8 @@ export type NeedsYouItem =
   /** Planned, missed or stopped; its post is missing until the publications are known. */
   | { kind: 'post'; at: string; job: ScheduleJob; post: ListedPublication | undefined }
 
-const mayNeedYou: readonly ScheduleState[] = ['scheduled', 'missed', 'failed', 'uncertain']
+/** A post that is out may lack its Short. */
+const mayNeedYou: readonly ScheduleState[] = ['scheduled', 'missed', 'failed', 'uncertain', 'sent']
 
 /** What waits for its owner, by its time. Old failures have been seen. */
 export function needsYouItems({
@@ -82,10 +83,10 @@ export function needsYouItems({
     .map((approval): NeedsYouItem => ({ kind: 'approval', at: approval.slotAt, approval }))
   const needsYou = (job: ScheduleJob, post: ListedPublication | undefined): boolean => {
     const { state, slotAt, updatedAt } = job
-    const isOver = state === 'failed' || state === 'uncertain'
+    const isOver = state !== 'scheduled' && state !== 'missed'
     if (!mayNeedYou.includes(state)) return false
     if (isOver && now - Date.parse(updatedAt || slotAt) >= WEEK_MS) return false
-    if (!post) return state !== 'scheduled'
+    if (!post) return state !== 'scheduled' && state !== 'sent'
     if (state !== 'scheduled' && isSeenTo(post, publications)) return false
     return !post.trashedAt && !post.deletionReport && needsAttention(publicationStatus(post).status)
   }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { AutomationChannel } from '../../models/planning/automation.ts'
 import type { PostingRhythm } from '../../models/planning/posting-rhythm.ts'
 import { addedRhythms } from './posting-defaults.ts'
 
@@ -15,4 +16,16 @@ test('a channel that gets its first posting times adds no day and no time to tho
   const usual = [[7, '09:00', '18:00', undefined]]
   expect(addedBeside({ ...mondays, enabled: false })).toEqual(usual)
   expect(addedBeside({ ...mondays, channel: 'youtube' } as never)).toEqual(usual)
+})
+
+test('nor to those of another automation that posts there, too', () => {
+  const noon = { channel: 'tiktok', weekdays: [1, 2], times: ['12:00'], timezone: 'UTC' } as PostingRhythm
+  const timesBeside = (channels: AutomationChannel[], source?: 'rhythm') => {
+    const schedule = { source, times: [], weekdays: [], timezone: 'UTC' }
+    return addedRhythms(['instagram'], ['instagram'], [noon], [{ channels, schedule }])[0]?.times
+  }
+  expect(timesBeside(['tiktok', 'instagram'], 'rhythm')).toEqual(['12:00'])
+  // It has times of its own, or posts elsewhere.
+  expect(timesBeside(['tiktok', 'instagram'])).toEqual(['09:00', '18:00'])
+  expect(timesBeside(['tiktok'], 'rhythm')).toEqual(['09:00', '18:00'])
 })

@@ -2,7 +2,15 @@ import { expect, test, vi } from 'vitest'
 import { type PostingRhythm, rhythmSlots } from '../../models/planning/posting-rhythm.ts'
 import type { ScheduleJob } from '../../models/planning/schedule-job.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
-import { nextJob, proposedTime, readyToPlan, relativeParts, weekColumns, weekStart } from './week-model.ts'
+import {
+  lastWeek,
+  nextJob,
+  proposedTime,
+  readyToPlan,
+  relativeParts,
+  weekColumns,
+  weekStart,
+} from './week-model.ts'
 
 vi.stubEnv('TZ', 'Europe/Berlin')
 
@@ -20,6 +28,17 @@ for (const [date, offset, monday] of [
 ] as const) {
   test(`the week ${offset} weeks from ${date} begins on ${monday}`, () => {
     expect(weekStart(at(date), offset)).toEqual(at(monday))
+  })
+}
+
+for (const [today, weeks] of [
+  ['2026-12-21T00:00', 4],
+  ['2026-12-25T23:00', 4],
+  ['2026-12-26T00:00', 5],
+  ['2026-12-27T23:00', 5],
+] as const) {
+  test(`on ${today}, the calendar reaches as far as posts can be planned`, () => {
+    expect(lastWeek(at(today))).toBe(weeks)
   })
 }
 

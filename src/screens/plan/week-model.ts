@@ -30,6 +30,9 @@ export function weekStart(date = new Date(), offset = 0): Date {
 export const weeksUntil = (instant: number, now = new Date()): number =>
   Math.round(calendarDays(weekStart(now).getTime(), weekStart(new Date(instant)).getTime()) / 7)
 
+/** How many weeks ahead posts can be planned. */
+export const lastWeek = (now = new Date()): number => weeksUntil(now.getTime() + LONGEST_AHEAD_MS, now)
+
 export function sameDay(a: Date, b: Date): boolean {
   return a.toDateString() === b.toDateString()
 }

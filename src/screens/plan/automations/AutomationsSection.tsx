@@ -162,6 +162,7 @@ export function AutomationsSection({
           collections={collections.collections ?? []}
           reloadCollections={collections.reload}
           rhythms={rhythms}
+          automations={list}
           readState={automations.read}
           onEditTimes={onEditTimes}
           onRhythmSaved={onChanged}

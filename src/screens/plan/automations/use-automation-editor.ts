@@ -39,6 +39,8 @@ export interface AutomationEditorProps {
   /** The brand's saved templates; null until they are read. */
   formats: readonly SlideFormat[] | null
   rhythms: readonly PostingRhythm[]
+  /** All that the brand has. */
+  automations?: readonly ListedAutomation[]
   /** After every save; with `close` the editor is done. */
   onSaved: (
     automation: Automation,
@@ -105,6 +107,7 @@ export function useAutomationEditor({
   collections,
   formats,
   rhythms,
+  automations,
   onSaved,
   readState,
   onRhythmSaved,
@@ -156,9 +159,10 @@ export function useAutomationEditor({
   const [firstIssue] = issues
   const followsTimes = value.schedule.source === 'rhythm'
   const withoutTimes = followsTimes ? channelsWithoutTimes(value.channels, rhythms) : []
+  const added = addedRhythms(value.channels, withoutTimes, rhythms, automations)
   const offeredTimes = [
     ...new Set(
-      rhythms
+      [...rhythms, ...added.filter((rhythm) => !hasUsualTimes(rhythm))]
         .filter(({ enabled, channel }) => enabled !== false && value.channels.includes(channel))
         .flatMap(({ times }) => times),
     ),
@@ -189,7 +193,8 @@ export function useAutomationEditor({
     const workspaceId = activeWorkspaceId()
     // Asked anew: times that were not read yet must not be replaced.
     const known = withoutTimes.length > 0 ? (await readSchedule(workspaceId)).rhythms : []
-    const added = addedRhythms(value.channels, channelsWithoutTimes(withoutTimes, known), known)
+    const stillWithout = channelsWithoutTimes(withoutTimes, known)
+    const added = addedRhythms(value.channels, stillWithout, known, automations)
     for (const { timezone, ...rhythm } of added) await saveRhythm(rhythm, { timezone, workspaceId })
     if (added.length > 0) onRhythmSaved()
     // A template that was deleted since is no change of theirs.
@@ -242,9 +247,7 @@ export function useAutomationEditor({
     isChanged: content !== savedContent,
     followsTimes,
     /** Channels that have none, and get these with the next save. */
-    usualTimesFor: addedRhythms(value.channels, withoutTimes, rhythms)
-      .filter(hasUsualTimes)
-      .map(({ channel }) => channel),
+    usualTimesFor: added.filter(hasUsualTimes).map(({ channel }) => channel),
     offeredTimes,
     filledTimes,
     testRun,
