@@ -1,7 +1,7 @@
 import './VideoStudioPage.css'
 import { ArrowLeft, Info, SlidersHorizontal, TriangleAlert } from 'lucide'
 import { type JSX, type ReactNode, useEffect, useEffectEvent, useState } from 'react'
-import { desktopBridge } from '../../clients/desktop-bridge.ts'
+import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { usePageWish } from '../../clients/page-wishes.ts'
 import { usePublicationHistory } from '../../clients/publication-history-client.ts'
@@ -291,6 +291,9 @@ function StudioPage(props: VideoStudioPageProps): JSX.Element {
   )
 }
 
+const showsVideo = ({ youtubeEnabled, instagramMediaType, channels }: ListedPublication): boolean =>
+  youtubeEnabled === true || (instagramMediaType === 'reel' && Boolean(channels?.instagram))
+
 /** What becomes of a post that is still to go out when its film is changed. */
 function WaitingPost({
   draftId,
@@ -313,7 +316,21 @@ function WaitingPost({
       </p>
     )
   }
-  if (!own.some((post) => post.videoProject && !isOutdated(post))) return null
+  const current = own.filter((post) => !isOutdated(post))
+  const withAnother = current.find((post) => !post.videoProject && showsVideo(post))
+  // From a phone, this video can't be sent.
+  if (withAnother && !runsOnPhone()) {
+    return (
+      <p role="status" className="video-readability video-kept">
+        <Icon icon={Info} size={14} />
+        {t('Dein vorbereiteter Beitrag zeigt nicht dieses Video, sondern eines direkt aus deinen Slides.')}
+        <Button size="compact" onClick={() => onReview(withAnother)}>
+          {t('Neue Version prüfen')}
+        </Button>
+      </p>
+    )
+  }
+  if (!current.some(({ videoProject }) => videoProject)) return null
   return (
     <p role="status" className="video-readability video-kept">
       <Icon icon={Info} size={14} />
