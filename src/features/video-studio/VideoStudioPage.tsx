@@ -1,7 +1,7 @@
 import './VideoStudioPage.css'
 import { ArrowLeft, Info, SlidersHorizontal, TriangleAlert } from 'lucide'
 import { type JSX, type ReactNode, useEffect, useEffectEvent, useState } from 'react'
-import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
+import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { usePageWish } from '../../clients/page-wishes.ts'
 import { usePublicationHistory } from '../../clients/publication-history-client.ts'
@@ -318,14 +318,13 @@ function WaitingPost({
   }
   const current = own.filter((post) => !isOutdated(post))
   const withAnother = current.find((post) => !post.videoProject && showsVideo(post))
-  // From a phone, this video can't be sent.
-  if (withAnother && !runsOnPhone()) {
+  if (withAnother) {
     return (
       <p role="status" className="video-readability video-kept">
         <Icon icon={Info} size={14} />
         {t('Dein vorbereiteter Beitrag zeigt nicht dieses Video, sondern eines direkt aus deinen Slides.')}
         <Button size="compact" onClick={() => onReview(withAnother)}>
-          {t('Neue Version prüfen')}
+          {t('Beitrag ansehen')}
         </Button>
       </p>
     )
