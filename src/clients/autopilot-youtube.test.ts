@@ -18,6 +18,8 @@ interface Case {
   chosen?: string
   /** Of each of its 20 slides. */
   seconds?: number
+  /** Of its own film. */
+  filmSeconds?: number
   /** What its owner has chosen. */
   music?: { trackId: string; excerptStart: number }
 }
@@ -28,6 +30,7 @@ function resolve({
   consented,
   chosen,
   seconds = 3,
+  filmSeconds,
   music,
 }: Case) {
   const answer = async <Value>(value: Value | Error): Promise<Value> => {
@@ -51,6 +54,7 @@ function resolve({
     },
     brandAccounts: { youtube: chosen },
     consentAccounts: { youtube: { channelId: consented } },
+    findFilm: async () => (filmSeconds === undefined ? null : { durationMs: 1000 * filmSeconds }),
   })
 }
 
@@ -81,6 +85,7 @@ const refusals: [string, Case, object][] = [
     { code: 'account-signin' },
   ],
   ['a video that is too long', { seconds: 10 }, { code: 'video-too-long', final: false }],
+  ['a film that is too long', { filmSeconds: 181 }, { code: 'video-too-long' }],
   ['no music', { advice: { tracks: [] } }, { code: 'music-missing', final: false, retryInMs: 600_000 }],
   ['a silent catalog', { advice: new Error('down') }, { code: 'music-missing', retryInMs: 600_000 }],
 ]
@@ -92,4 +97,8 @@ test('music that its owner has chosen is heard in place of what suits it', async
   const advice = { recommendedId: 'calm', tracks: [track, { ...track, id: 'lively' }] }
   const music = { trackId: 'lively', excerptStart: 20.5 }
   expect(await resolve({ advice, music })).toMatchObject({ music })
+})
+
+test('a long slideshow whose film is short enough is posted', async () => {
+  expect(await resolve({ seconds: 10, filmSeconds: 170 })).toMatchObject({ channelId: kaffee.channelId })
 })

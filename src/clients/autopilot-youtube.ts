@@ -9,6 +9,7 @@ import {
 import type { AccountsByChannel, ConsentAccounts } from './autopilot-accounts.ts'
 import type { AutopilotApi, AutopilotItem } from './autopilot-client.ts'
 import { musicRequest } from './music-client.ts'
+import type { findOwnVideo } from './video-exporter.ts'
 import { youtubeAccountReady } from './youtube-accounts-client.ts'
 
 const NO_MUSIC_RETRY_MS = 600_000
@@ -19,7 +20,12 @@ interface ResolveYoutube {
   api: Pick<AutopilotApi, 'youtubeAccounts' | 'recommendMusic'>
   brandAccounts?: AccountsByChannel | null
   consentAccounts?: ConsentAccounts | null
+  findFilm?: (request: Parameters<typeof findOwnVideo>[0]) => Promise<{ durationMs: number } | null>
 }
+
+/** The video studio is big, and most posts go without a video. */
+const loadAndFindFilm: typeof findOwnVideo = async (request) =>
+  (await import('./video-exporter.ts')).findOwnVideo(request)
 
 const pause = (code: AutopilotPause['code'], retryInMs?: number) =>
   new AutopilotPause(code, { channel: 'youtube', retryInMs })
@@ -60,9 +66,15 @@ async function chooseMusic({ draft, workspaceId, api }: ResolveYoutube) {
   return { trackId: track.id, excerptStart: normalizeMusicExcerpt(start, track) }
 }
 
+/** Its owner may have made a shorter film of a long slideshow. */
+async function videoSeconds({ draft, findFilm = loadAndFindFilm }: ResolveYoutube): Promise<number> {
+  const { id, slides = [] } = draft
+  const film = await findFilm({ draftId: id, slides })
+  return film ? film.durationMs / 1000 : totalSlideshowDuration(slideshowTiming(slides))
+}
+
 export async function resolveAutopilotYoutube(request: ResolveYoutube) {
   const channelId = await resolveChannel(request)
-  const seconds = totalSlideshowDuration(slideshowTiming(request.draft.slides ?? []))
-  if (seconds > VIDEO_MAX_TOTAL_SECONDS) throw pause('video-too-long')
+  if ((await videoSeconds(request)) > VIDEO_MAX_TOTAL_SECONDS) throw pause('video-too-long')
   return { channelId, music: await chooseMusic(request) }
 }

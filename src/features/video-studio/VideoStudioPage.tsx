@@ -291,6 +291,9 @@ function StudioPage(props: VideoStudioPageProps): JSX.Element {
   )
 }
 
+const showsVideo = ({ youtubeEnabled, instagramMediaType, channels }: ListedPublication): boolean =>
+  youtubeEnabled === true || (instagramMediaType === 'reel' && Boolean(channels?.instagram))
+
 /** What becomes of a post that is still to go out when its film is changed. */
 function WaitingPost({
   draftId,
@@ -313,7 +316,20 @@ function WaitingPost({
       </p>
     )
   }
-  if (!own.some((post) => post.videoProject && !isOutdated(post))) return null
+  const current = own.filter((post) => !isOutdated(post))
+  const withAnother = current.find((post) => !post.videoProject && showsVideo(post))
+  if (withAnother) {
+    return (
+      <p role="status" className="video-readability video-kept">
+        <Icon icon={Info} size={14} />
+        {t('Dein vorbereiteter Beitrag zeigt nicht dieses Video, sondern eines direkt aus deinen Slides.')}
+        <Button size="compact" onClick={() => onReview(withAnother)}>
+          {t('Beitrag ansehen')}
+        </Button>
+      </p>
+    )
+  }
+  if (!current.some(({ videoProject }) => videoProject)) return null
   return (
     <p role="status" className="video-readability video-kept">
       <Icon icon={Info} size={14} />

@@ -266,9 +266,11 @@ test('a video is made though nobody sees its window, where pictures wait', async
 })
 
 const REVIEW = 'Neue Version prüfen'
+const VIEW = 'Beitrag ansehen'
 const MOVE = 'Nächster freier Termin'
 const LIFT = 'Termin aufheben'
 const EARLIER = `Dein geplanter Beitrag zeigt noch die frühere Version. So geht er nicht raus.${REVIEW}`
+const ANOTHER = `Dein vorbereiteter Beitrag zeigt nicht dieses Video, sondern eines direkt aus deinen Slides.${VIEW}`
 const LOST_VOICE =
   'Die Datei deiner Aufnahme ist nicht mehr da. Lade sie noch einmal hoch oder entferne sie.Zur Aufnahme'
 
@@ -284,11 +286,11 @@ interface FilmState {
 
 /** One reel goes through them all. */
 const filmStates: FilmState[] = [
-  { film: 'was never made', studio: [], editor: [], post: [MOVE, LIFT] },
+  { film: 'was never made', studio: [ANOTHER], editor: [], post: [MOVE, LIFT] },
   {
     film: 'was only looked at',
     since: (draft) => saveFilm(draft),
-    studio: [],
+    studio: [ANOTHER],
     editor: [],
     post: [MOVE, LIFT],
   },
@@ -397,8 +399,10 @@ test.for(filmStates)('a planned reel whose film $film', async ({ since, studio, 
   })
   await expect.poll(said).toEqual({ studio, editor, post })
 
-  for (const button of page.getByText(REVIEW, { exact: true }).elements()) (button as HTMLElement).click()
-  expect(reviewed).toEqual(studio.includes(EARLIER) ? ['studio', 'editor', 'post'] : [])
+  for (const name of [REVIEW, VIEW]) {
+    for (const button of page.getByText(name, { exact: true }).elements()) (button as HTMLElement).click()
+  }
+  expect(reviewed).toEqual(studio.includes(EARLIER) ? ['studio', 'editor', 'post'] : ['studio'])
   if (!studio.includes(LOST_VOICE)) return
   await press('Zur Aufnahme')
   await reads('Voice-over fehlt.')

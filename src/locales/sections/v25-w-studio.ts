@@ -95,6 +95,7 @@ export default {
   '{v0} Hinweise zur Lesbarkeit': '{v0} readability issues',
   'Die Datei deiner Aufnahme ist nicht mehr da. Lade sie noch einmal hoch oder entferne sie.': 'The file of your recording is gone. Upload it again or remove it.',
   'Zur Aufnahme': 'Go to the recording',
+  'Dein vorbereiteter Beitrag zeigt nicht dieses Video, sondern eines direkt aus deinen Slides.': 'Your prepared post doesn’t show this video, but one made straight from your slides.',
   'Dein vorbereiteter Beitrag nutzt dieses Video. Wenn du es änderst, prüfe ihn danach noch einmal.': 'Your prepared post uses this video. If you change it, review the post again afterwards.',
   'Sprachdaten laden': 'Load language data',
   'Hell': 'Light',
