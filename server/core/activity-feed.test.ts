@@ -158,6 +158,9 @@ test('a search that waits for the browser says what for, and is not late once it
   expect(shown({ job: [{ ...other, status: 'running' }] })).toEqual(['search', undefined])
   expect(shown({ 'adaptation-job': [{ ...other, status: 'running' }] })).toEqual(['creation', undefined])
   expect(shown({ job: [{ ...other, status: 'done' }] })).toEqual(['', minutesAgo(1)])
+  const post = { ...other, transport: 'desktop', startedAt: minutesAgo(8) }
+  expect(shown({ publication: [{ ...post, status: 'publishing' }] })).toEqual(['post', undefined])
+  expect(shown({ publication: [{ ...post, status: 'published' }] })).toEqual(['', minutesAgo(1)])
 })
 
 const stopped = { state: 'failed', error: { code: 'cancelled' }, startedAt: minutesAgo(9) }

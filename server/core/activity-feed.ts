@@ -207,8 +207,13 @@ function withTurn(job: JsonRecord, { list, now }: ActivityFeedOptions): JsonReco
   if (others.some((other) => hasWorker(other, now))) {
     return { ...job, status: PRIORITY_WAIT_STATUS, waitsForSearch: true }
   }
+  const sent = list('publication').filter(({ startedAt }) => startedAt)
+  // The desktop program does one after the other.
+  if (sent.some(({ status }) => status === 'publishing')) {
+    return { ...job, status: PRIORITY_WAIT_STATUS, waitsForPost: true }
+  }
   // What had the browser before it has only just ended.
-  const before = [...others.filter(({ status }) => status !== 'pending'), ...list('adaptation-job')]
+  const before = [...others.filter(({ status }) => status !== 'pending'), ...list('adaptation-job'), ...sent]
   return { ...job, turnSince: before.map(stampOf).sort().at(-1) }
 }
 

@@ -120,7 +120,12 @@ export function createDesktopProgress(parts: PublisherParts) {
       ...(isPrepared && {
         channels: {
           ...publication.channels,
-          [String(platform)]: { ...state, phase: textForm(phase).slice(0, maxPhase), updatedAt },
+          [String(platform)]: {
+            ...state,
+            phase: textForm(phase).slice(0, maxPhase),
+            attention: state.attention && 'stopped',
+            updatedAt,
+          },
         },
       }),
       cancelledAt: updatedAt,

@@ -13,7 +13,7 @@ const unsentStates: readonly string[] = ['ready', 'preparing', 'blocked']
 
 /** The final click may have happened, also by hand: whoever is asked for a sound has TikTok's composer before them. */
 export const mayHaveBegun = ({ status, attention }: ChannelState): boolean =>
-  isActive(status) || (status === 'preparing' && attention === 'music')
+  isActive(status) || (status === 'preparing' && Boolean(attention))
 
 /** What remains of a run's token after the run: late results are recognised by it. */
 export function tokenHash(token: unknown): string {

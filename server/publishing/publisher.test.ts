@@ -9,6 +9,7 @@ import type { ListedPublication } from '../../src/models/publishing/listed-publi
 import { channelSteps, postState, postSteps } from '../../src/models/publishing/post-steps.ts'
 import { newsUntil } from '../../src/models/publishing/publication-evidence.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
+import { publicationChannelStatus } from '../../src/models/status/publication-status.ts'
 import {
   accounts,
   aDraft,
@@ -695,14 +696,19 @@ test('a run that the desktop program lost can be ended, and what it still report
   expect(report(claim, 'tiktok', 'uncertain').status).toBe('uncertain')
 })
 
-test.for(['restart', 'stop'])(
+test.for(['restart', 'stop', 'cancel'])(
   'whoever was asked for a sound may have posted by hand: after a %s, that is unclear until the program says more',
   async (end) => {
     const publication = await prepare({ channels: ['tiktok'] })
     const claim = room.claim(publication)
     report(claim, 'tiktok', 'preparing', { attention: 'music' })
-    if (end === 'restart') room.restart()
-    else room.publisher.abandonDesktop(publication.id, { workspaceId: 'main' })
+    if (end === 'cancel') {
+      // Nobody is asked for it any more, while the program still looks at the account.
+      const { channels } = report(claim, 'tiktok', 'preparing', { cancelled: true })
+      expect(publicationChannelStatus(channels.tiktok, 'tiktok')).toMatchObject({ state: 'running' })
+    }
+    if (end === 'stop') room.publisher.abandonDesktop(publication.id, { workspaceId: 'main' })
+    else room.restart()
     const stored = room.store.get<StoredPublication>('publication', publication.id)
     expect(stored).toMatchObject({ status: 'uncertain', channels: { tiktok: { status: 'uncertain' } } })
     expect(postSteps({ ...stored })).not.toContain('continue')

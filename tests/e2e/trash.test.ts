@@ -102,6 +102,9 @@ test('a post that another window removes for good holds up none of the others', 
   await service.request('/api/publications/trash', { body: { ids, trashed: true } })
   const { page } = await openPage(`${service.url}/#published-library`)
   await page.getByRole('button', { name: /^Trash/ }).click()
+  // Whoever is about to remove them looks once more.
+  await page.getByRole('button', { name: 'How to warm a tea cup', exact: true }).click()
+  await page.locator('.result-page').getByRole('button', { name: 'Posts' }).click()
   await page.getByRole('checkbox', { name: 'Select all shown' }).check()
   await page.getByRole('button', { name: 'Permanently remove selection' }).click()
   await page.getByText('3 local publications').waitFor()

@@ -14,6 +14,7 @@ import type {
   StartAdaptation,
   StudioEditorProps,
 } from '../../features/frame/screen-props.ts'
+import type { ToastInput } from '../../kit/toast-stack.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import type { CreatorOptions } from '../../models/creator/creator-looks.ts'
 import type { DraftCard } from '../../models/drafts/draft-card.ts'
@@ -196,7 +197,7 @@ export interface MessageCommands {
   /** For whoever has turned to something else since a slideshow was begun. */
   notifySaved(draft: Draft): void
   /** The same for what went another way than wished. */
-  warn(message: string, values?: Record<string, string | number>): void
+  warn(message: string, values?: Record<string, string | number>, action?: ToastInput['action']): void
   /** Shows a failure above the page. */
   fail(error: unknown): void
   clearError(): void

@@ -495,6 +495,12 @@ test('a draft that goes into the trash leaves the editor, saved as it was', asyn
   expect(app.get().draft).toMatchObject({ slides: [], step: 'brief', draftId: null })
   await app.commands.openDraft(app.get().brandState!.drafts[0]!)
   expect(titles()).toEqual([])
+  // Its notice leads on.
+  await render(<ToastHost />)
+  service['drafts/trash'] = ({ id }) => ({ ...aDraft(String(id), ['Edited']), trashedAt: null })
+  service['drafts/d1'] = () => aDraft('d1', ['Edited'])
+  await page.getByRole('button', { name: 'Wiederherstellen' }).click()
+  await vi.waitFor(() => expect(titles()).toEqual(['Edited']))
 })
 
 test('whoever restores or opens a slideshow that was deleted for good elsewhere sees it no longer', async () => {

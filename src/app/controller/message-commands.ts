@@ -31,7 +31,6 @@ export function createMessageCommands(app: AppController): MessageCommands {
       }
       const open = { label: 'Ansehen', onClick: () => void view() }
       showToast({
-        // Its action goes with the brand.
         id: FINISH_TOAST,
         name: left,
         message: 'Deine neue Version ist fertig und unter Entwürfe gespeichert.',
@@ -39,7 +38,12 @@ export function createMessageCommands(app: AppController): MessageCommands {
         action: left === undefined ? open : undefined,
       })
     },
-    warn: (message, values) => void showToast({ id: message, name: name(), message, values, tone: 'warn' }),
+    warn(message, values, action) {
+      const left = name()
+      // An action goes with the brand.
+      const offered = left === undefined ? action : undefined
+      showToast({ id: message, name: left, message, values, tone: 'warn', action: offered })
+    },
     fail,
     clearError: () => app.update({ error: '' }),
     async run(task) {

@@ -119,7 +119,12 @@ export function createDraftCommands(app: AppController): DraftCommands {
 
   async function openDraft(draft: DraftCard | Draft, opening: DraftOpening = {}): Promise<void> {
     const { publish = false, planAt = null, channels, stickers = false } = opening
-    if (draft.trashedAt) return commands.warn(IN_TRASH)
+    if (draft.trashedAt) {
+      const restore = async () => {
+        if (await commands.trashDraft(draft, false)) await commands.openDraftById(draft.id, opening)
+      }
+      return commands.warn(IN_TRASH, {}, { label: 'Wiederherstellen', onClick: () => void restore() })
+    }
     const { draft: open } = app.get()
     const isThere = watchPage(app)
     if (open.draftId !== draft.id || open.slides.length === 0) {

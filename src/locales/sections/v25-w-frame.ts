@@ -48,6 +48,7 @@ export default {
   'Unklar · bitte prüfen': 'Unclear · check it',
   'Wartet, bis die Erstellung fertig ist.': 'Waiting for the current creation to finish.',
   'Wartet, bis die laufende Suche fertig ist.': 'Waiting for the current search to finish.',
+  'Wartet, bis der Beitrag gesendet ist.': 'Waiting until the post is sent.',
   'Prüf die TikTok-Seite im Recherche-Browser.': 'Check the TikTok page in the research browser.',
   'Verbindung zur App unterbrochen. Bereits gefundene Vorlagen bleiben erhalten.': 'Lost connection to the app. Templates already found are saved.',
   'Die alte Vorlagen-Erfassung wurde angehalten. Deine gespeicherten Treffer bleiben erhalten.': 'The old template capture was paused. Your saved results are kept.',

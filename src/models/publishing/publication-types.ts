@@ -33,7 +33,8 @@ export interface ChannelState {
   phase?: string
   error?: string | null
   updatedAt?: string
-  attention?: 'music' | null
+  /** Of its person: whoever was asked and has `stopped` it since may have posted by hand before. */
+  attention?: 'music' | 'stopped' | null
   diagnostics?: unknown
   /** Canonical post address; null where the platform confirmed the post without naming it. */
   url?: string | null

@@ -117,6 +117,7 @@ export interface ResearchJobFields {
   errorCode?: unknown
   /** Another search has the browser. */
   waitsForSearch?: unknown
+  waitsForPost?: unknown
   measured?: unknown
   saved?: unknown
   found?: unknown
@@ -163,7 +164,7 @@ function finishedResearchStatus({ measured, saved, found }: ResearchJobFields): 
 
 /** A search that goes on by itself as soon as it is its turn. */
 export const waitsForTurn = ({ reason }: StatusRecord): boolean =>
-  reason === 'creation' || reason === 'search'
+  ['creation', 'search', 'post'].includes(reason)
 
 export function researchStatus(job: ResearchJobFields | null | undefined): StatusRecord {
   const { status, phase, current, total, pauseReason, errorCode } = job ?? {}
@@ -174,6 +175,9 @@ export function researchStatus(job: ResearchJobFields | null | undefined): Statu
           recordsOf(job?.events).at(-1)?.text === WAITS_FOR_PROGRAM ? WAITS_FOR_PROGRAM : 'Startet gleich.',
       })
     case 'priority-wait':
+      if (job?.waitsForPost) {
+        return makeStatus('waiting', { detail: 'Wartet, bis der Beitrag gesendet ist.', reason: 'post' })
+      }
       return job?.waitsForSearch
         ? makeStatus('waiting', { detail: 'Wartet, bis die laufende Suche fertig ist.', reason: 'search' })
         : makeStatus('waiting', { detail: 'Wartet, bis die Erstellung fertig ist.', reason: 'creation' })

@@ -98,13 +98,9 @@ export function PublicationGroupRow(props: PublicationGroupRowProps): JSX.Elemen
         </span>
         <div className="sent-text">
           <h3>
-            {inTrash ? (
-              title
-            ) : (
-              <button type="button" title={t('Veröffentlichung öffnen')} onClick={() => onResult(latest.id)}>
-                {title}
-              </button>
-            )}
+            <button type="button" title={t('Veröffentlichung öffnen')} onClick={() => onResult(latest.id)}>
+              {title}
+            </button>
           </h3>
           {why && (
             <p>

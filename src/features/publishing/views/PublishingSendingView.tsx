@@ -112,7 +112,7 @@ function Row({
       )}
       {canCheck && (
         <Button size="compact" icon={ExternalLink} onClick={() => onCheckAccount(channel, profileId)}>
-          {t('Auf {platform} prüfen', { platform })}
+          {t(state.attention === 'music' ? status.next : 'Auf {platform} prüfen', { platform })}
         </Button>
       )}
     </li>
