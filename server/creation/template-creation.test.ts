@@ -70,13 +70,16 @@ test('a captured post becomes an own version with its stickers, and one of its p
   expect(first?.imagePrompt).toContain('attached reference')
   expect(imageIdea({ ...first }, 0, 'Nook')).toContain(`Visual subject: ${first?.title}`)
 
-  // In the slideshow as it is by now, the first slide has become the last.
-  const moved = { ...draft, basedOn: undefined, slides: draft?.slides.toReversed() }
+  // In the slideshow as it is by now, the first slide has become the last, and a detail of its picture shows.
+  const imageCrop = { x: 0.2, y: 0.2, zoom: 3 }
+  const cropped = { ...first, design: { ...first?.design, imageCrop } }
+  const moved = { ...draft, basedOn: undefined, slides: [...draft!.slides.slice(1).toReversed(), cropped] }
   expect((await service.request('/api/drafts', { body: moved })).status).toBe(200)
   const wish = { body: { jobId: job.id, index: 0, hint: '' }, headers: { 'X-Radarez-Request': randomUUID() } }
   const { body } = await service.request('/api/remix/image', wish)
   expect(body.draftUpdated).toBe(true)
   expect(body.draft.slides[2].image).toBe(body.url)
+  expect(body.draft.slides[2].design.imageCrop).toBeUndefined()
   expect(body.url).not.toBe(draft?.slides[0]?.image)
   // Whoever lost the answer asks again, and pays for no other.
   expect((await service.request('/api/remix/image', wish)).body.url).toBe(body.url)

@@ -16,10 +16,11 @@ import {
   placesOfTexts,
   positionOfText,
   showsVariant,
+  withOtherWords,
   withVariant,
-  withWords,
 } from '../../src/models/remix/deck-texts.ts'
 import type { SimilarityFlag, SimilaritySummary } from '../../src/models/remix/remix-text.ts'
+import { readyToHyphenate } from '../../src/models/slide/hyphenation.ts'
 import { belongsToWorkspace, workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import { body, json } from '../core/reply.ts'
@@ -88,7 +89,8 @@ export function createRemixRoutes(options: RemixRoutesOptions): RouteHandler {
   const saveSlides = (draft: Draft, slides: Draft['slides']) =>
     store.put('draft', { ...draft, slides, updatedAt: changeTime(now(), draft.updatedAt) })
 
-  function chooseVariant(input: JsonRecord, workspaceId: string): JsonRecord {
+  async function chooseVariant(input: JsonRecord, workspaceId: string): Promise<JsonRecord> {
+    await readyToHyphenate(findJob(input, workspaceId).language)
     const job = findJob(input, workspaceId)
     const variant = variantOf(job, input.variant)
     refuseThrownAway(job)
@@ -147,6 +149,7 @@ export function createRemixRoutes(options: RemixRoutesOptions): RouteHandler {
           )
         },
       )
+      await readyToHyphenate(job.language)
       const current = store.get<CreationJob>('adaptation-job', job.id) ?? job
       const draft = findDraft(current)
       const places =
@@ -154,8 +157,9 @@ export function createRemixRoutes(options: RemixRoutesOptions): RouteHandler {
       const texts = deckTexts(current, written.variants[variant]!)
       const withRewritten = draft?.slides.map((slide, place) => {
         const textIndex = places?.get(place)
-        const text = textIndex === undefined ? null : texts[positionOfText(current, textIndex)]
-        return text ? withWords(slide, text) : slide
+        const position = textIndex === undefined ? -1 : positionOfText(current, textIndex)
+        const text = texts[position]
+        return text ? withOtherWords(slide, text, current, position) : slide
       })
       const follows = places !== null && places.size > 0
       const saved = draft && withRewritten && follows ? saveSlides(draft, withRewritten) : draft

@@ -16,6 +16,12 @@ const cases: [name: string, before: Slide[], after: Slide[], expected: object][]
   ['its corner', [slide()], [designed({ titleX: 0.1, titleFontSize: 80 })], { action: 'resize' }],
   ['hiding it', [slide()], [designed({ titleVisible: false })], { action: 'hide', selection: 'title' }],
   ['a new crop', [slide()], [designed({ imageFocal: 'top' })], { action: 'crop' }],
+  [
+    'another photo in place of a cropped one',
+    [slide({ image: 'a', design: { imageCrop: { x: 0, y: 0, zoom: 2 } } })],
+    [slide({ image: 'b' })],
+    { action: 'image' },
+  ],
   ['another ground', [slide()], [designed({ background: '#ffffff' })], { action: 'design' }],
   ['a new layer', [slide()], [slide({ layers: [layer('a')] })], { action: 'add', selection: 'a' }],
   ['a deleted one', [slide({ layers: [layer('a')] })], [slide()], { action: 'remove', selection: 'a' }],

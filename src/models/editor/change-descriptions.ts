@@ -119,10 +119,10 @@ function describeSlideChange(before: Slide, after: Slide): ChangeDescription {
   const designKeys = changedKeys(before.design, after.design)
   const text = describeBaseText(designKeys, after.design ?? {})
   if (text) return text
+  if (before.image !== after.image) return { action: 'image' }
   if (designKeys.some((key) => ['imageCrop', 'imageFocal', 'imagePlacement'].includes(key))) {
     return { action: 'crop' }
   }
-  if (before.image !== after.image) return { action: 'image' }
   return (
     describeLayers(before.layers ?? [], after.layers ?? []) ?? {
       action: designKeys.length > 0 ? 'design' : 'change',

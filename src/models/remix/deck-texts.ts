@@ -1,13 +1,19 @@
 import { textForm } from '../core/text.ts'
 import type { CreationJob } from '../creation/creation-job.ts'
-import type { SlideDesign } from '../slide/slide-types.ts'
+import { inLanguage } from '../slide/hyphenation.ts'
+import type { Slide, SlideDesign } from '../slide/slide-types.ts'
 import { storedSlideText } from '../slide/stored-slide.ts'
 import { budgetSlideText } from '../slide/text-budget.ts'
+import { fitDesignToSafeArea } from '../slide/text-placement.ts'
+import { referenceTextBoxes } from '../slide/text-sizing.ts'
 import type { SlideCopy } from './remix-details.ts'
 import type { TextVariant } from './remix-text.ts'
 
 // Wishes can move slides and put new ones between them. So the place of a slide and the place of its words in a
 // text variant are two numbers, and both begin at 0.
+
+/** Of the slide's width. */
+const SLACK = 0.01
 
 type PreparedJob = Pick<CreationJob, 'preparation' | 'language' | 'remixRequest' | 'approvedPlan'>
 
@@ -114,15 +120,34 @@ export function withWords<Slide extends object>(
   return { ...slide, title, body, design: { ...design, ...shown } }
 }
 
+/** The columns that the texts were first given, as far as they still stand in them. */
+function firstColumns(now: SlideDesign, first: SlideDesign): SlideDesign {
+  const [boxes, room] = [now, first].map(referenceTextBoxes)
+  const columns: SlideDesign = {}
+  for (const role of ['title', 'body'] as const) {
+    const [box, { x, width }] = [boxes![role], room![role]]
+    if (box.x < x - SLACK || box.x + box.width > x + width + SLACK) continue
+    columns[`${role}X`] = x
+    columns[`${role}Width`] = width
+  }
+  return columns
+}
+
+/** A finished slide with other words. Its frames hug the earlier ones, and longer words would be set tiny there. */
+export function withOtherWords(slide: Slide, words: SlideCopy, job: PreparedJob, position: number): Slide {
+  const written = withWords(slide, words)
+  const { design } = written
+  const first = job.preparation?.slides[position]?.design
+  if (!design || !first || (slide.title === words.title && slide.body === words.body)) return written
+  const roomy = { ...written, design: { ...design, ...firstColumns(design, first) } }
+  return inLanguage(job.language, () => fitDesignToSafeArea(roomy, { hug: true }))
+}
+
 /** The slides with the words of a variant. Those with words of their own keep them. */
-export function withVariant<Slide extends object>(
-  slides: readonly Slide[],
-  job: PreparedJob,
-  variant: TextVariant,
-): Slide[] {
+export function withVariant(slides: readonly Slide[], job: PreparedJob, variant: TextVariant): Slide[] {
   const texts = deckTexts(job, variant)
   return slides.map((slide, position) => {
     const text = texts[position]
-    return text ? withWords(slide, text) : slide
+    return text ? withOtherWords(slide, text, job, position) : slide
   })
 }

@@ -9,6 +9,7 @@ import { RangeRow } from '../../../kit/inspector/SliderNumberField.tsx'
 import { Spinner } from '../../../kit/Spinner.tsx'
 import { ThumbnailImage } from '../../../kit/ThumbnailImage.tsx'
 import { sourceFileForSlide } from '../../../models/editor/source-file.ts'
+import { withPhoto } from '../../../models/slide/photo-crop.ts'
 import { showPhoto } from '../deck-operations.ts'
 import { useEditor } from '../editor-state.ts'
 import { type ImageChoice, sourceFiles } from '../image-choices.ts'
@@ -74,9 +75,7 @@ export function ImagePanel(): JSX.Element {
     uploadedPhotos.set(props.editor.slideKeys, slideKey, null)
     commands.seal()
     // A picture that is chosen is meant to be seen. Its texts stay as they are.
-    commands.changeSlide((current) =>
-      url ? showPhoto({ ...current, image: url }) : { ...current, image: url },
-    )
+    commands.changeSlide((current) => (url ? showPhoto({ ...current, image: url }) : withPhoto(current, url)))
   }
   return (
     <section className="image-panel" aria-label={t('Bild für Slide {n}', { n: props.slideIndex + 1 })}>

@@ -3,6 +3,7 @@ import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { Button } from '../../../kit/Button.tsx'
 import { Checkbox } from '../../../kit/Checkbox.tsx'
 import { sourceFileForSlide } from '../../../models/editor/source-file.ts'
+import { withPhoto } from '../../../models/slide/photo-crop.ts'
 import { useEditor } from '../editor-state.ts'
 import { type SourceFile, withoutOriginal } from '../image-choices.ts'
 
@@ -24,7 +25,7 @@ export function ImageRights({ files }: { files: readonly SourceFile[] }): JSX.El
     commands.changeSlides((current) =>
       current.map((slide) => {
         const file = sourceFileForSlide(slide, { files })
-        return file ? { ...slide, image: file.url } : slide
+        return file ? withPhoto(slide, file.url) : slide
       }),
     )
     notify(
