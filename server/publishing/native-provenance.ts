@@ -1,6 +1,8 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isRecord, type JsonRecord, recordOf } from '../../src/models/core/json.ts'
+import type { DocumentStore } from '../core/document-store.ts'
+import { isDrawn } from '../core/drawn-pictures.ts'
 import { sha256 } from './media-optimization.ts'
 
 /** The receipt that an image generator left for one slide's image, checked against the image as it is now. */
@@ -11,7 +13,13 @@ export type ProvenanceRecord = {
   model: string | null
   assetURL: string
   sha256: string
-  receiptPath: string
+  receiptPath: string | null
+}
+
+interface Sources {
+  data: string
+  store?: Pick<DocumentStore, 'get'>
+  read?: (path: string) => Promise<Buffer>
 }
 
 const mediaImage = /^\/media\/([0-9a-f-]{36})\.(?:png|jpe?g|webp)$/i
@@ -20,16 +28,11 @@ const generators: readonly unknown[] = ['codex-native-imagegen', 'provider-image
 /** One record for each slide, or none at all: a single image of unknown origin withdraws every claim. */
 export async function resolveNativeMediaProvenance({
   draft,
-  data,
-  read = readFile,
-}: {
-  draft: { slides?: unknown }
-  data: string
-  read?: (path: string) => Promise<Buffer>
-}): Promise<ProvenanceRecord[]> {
+  ...sources
+}: Sources & { draft: { slides?: unknown } }): Promise<ProvenanceRecord[]> {
   const slides = Array.isArray(draft.slides) ? draft.slides : []
   try {
-    return await Promise.all(slides.map((slide) => slideProvenance(recordOf(slide), data, read)))
+    return await Promise.all(slides.map((slide) => slideProvenance(recordOf(slide), sources)))
   } catch {
     return []
   }
@@ -37,8 +40,7 @@ export async function resolveNativeMediaProvenance({
 
 async function slideProvenance(
   { image }: JsonRecord,
-  data: string,
-  read: (path: string) => Promise<Buffer>,
+  { data, store, read = readFile }: Sources,
 ): Promise<ProvenanceRecord> {
   const id = typeof image === 'string' ? mediaImage.exec(image)?.[1] : undefined
   if (!id) throw new Error('No image of our own.')
@@ -46,10 +48,16 @@ async function slideProvenance(
   const receiptPath = join(data, 'ai', `native-image-${id}.json`)
   const [bytes, text] = await Promise.all([
     read(join(data, 'media', assetURL.slice('/media/'.length))),
-    read(receiptPath),
+    read(receiptPath).catch((error) => {
+      // What was drawn in the editor had none for a long time, and is known by its name.
+      if (!isDrawn(store?.get('asset', id) ?? {})) throw error
+      return null
+    }),
   ])
-  const receipt: unknown = JSON.parse(text.toString('utf8'))
   const digest = sha256(bytes)
+  const receipt: unknown = text
+    ? JSON.parse(text.toString('utf8'))
+    : { generator: 'provider-imagegen', assetURL, sha256: digest }
   const isOwn =
     isRecord(receipt) &&
     generators.includes(receipt.generator) &&
@@ -64,6 +72,6 @@ async function slideProvenance(
     model: textOrNull(receipt.model),
     assetURL,
     sha256: digest,
-    receiptPath,
+    receiptPath: text && receiptPath,
   }
 }

@@ -129,9 +129,19 @@ test('one image of unknown origin withdraws the claim for the whole slideshow', 
     ],
   ])
   const read = async (path: string) => files.get(path) ?? readFile('/missing')
-  const claim = (slides: object[]) => resolveNativeMediaProvenance({ draft: { slides }, data: '/data', read })
+  const names = new Map<string, string>()
+  const store = { get: (_kind: string, asset: string) => ({ name: names.get(asset) }) as never }
+  const claim = (slides: object[]) =>
+    resolveNativeMediaProvenance({ draft: { slides }, data: '/data', store, read })
   expect(await claim([{ image: assetURL }])).toMatchObject([{ native: true, generator: 'provider-imagegen' }])
   expect(await claim([{ image: assetURL }, { image: '' }])).toEqual([])
+  // One that was drawn in the editor before those had receipts, or a photo.
+  const earlier = '22222222-2222-4333-8444-555555555555'
+  files.set(join('/data', 'media', `${earlier}.png`), Buffer.from('earlier'))
+  const both = [{ image: assetURL }, { image: `/media/${earlier}.png` }]
+  expect(await claim(both)).toEqual([])
+  names.set(earlier, 'Assistent · Slide-Bild')
+  expect(await claim(both)).toMatchObject([{ native: true }, { native: true, receiptPath: null }])
   files.set(join('/data', 'media', `${id}.png`), Buffer.from('another'))
   expect(await claim([{ image: assetURL }])).toEqual([])
 })

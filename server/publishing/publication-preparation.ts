@@ -367,7 +367,7 @@ export function createPreparation(parts: PublisherParts) {
     const [instagram, tiktokImages, provenance] = await Promise.all([
       postsCarousel ? writeInstagramSlides(folder, reviewed, isDesktop) : {},
       isDesktop ? optimizeTiktokSlides(folder, imageHashes) : undefined,
-      isDesktop ? resolveNativeMediaProvenance({ draft, data }) : [],
+      isDesktop ? resolveNativeMediaProvenance({ draft, data, store }) : [],
     ])
     const record = newPublication(id, prepared, publications.now())
     return {

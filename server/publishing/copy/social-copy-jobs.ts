@@ -151,7 +151,7 @@ export function createSocialCopyJobs({
 
   async function saveSocialCopy({ id }: Pick<Draft, 'id'>, result: JsonRecord): Promise<JsonRecord> {
     const draft = store.get<Draft>('draft', id)
-    const provenance = draft ? await resolveNativeMediaProvenance({ draft, data }) : []
+    const provenance = draft ? await resolveNativeMediaProvenance({ draft, data, store }) : []
     // Read again: it may have changed while its pictures were checked.
     const current = store.get<Draft>('draft', id)
     if (!draft || !current || current.trashedAt || copySourceHash(current) !== result.sourceHash) {
