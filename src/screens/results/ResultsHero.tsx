@@ -42,7 +42,8 @@ export function ResultsHero({
 }): JSX.Element {
   const { t } = useLocale()
   const { verdict, views, change, period } = hero
-  const verdictText = t(VERDICTS[verdict.key], { ...verdict, n: MIN_BASELINE_POSTS + 1 })
+  const counts = verdict.key === 'strong' ? { count: verdict.strong } : { n: MIN_BASELINE_POSTS + 1 }
+  const verdictText = t(VERDICTS[verdict.key], { ...verdict, ...counts })
   return (
     <div className="results-hero">
       <section aria-labelledby="results-views">
