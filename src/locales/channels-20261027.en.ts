@@ -57,7 +57,8 @@ export default {
   'Das angemeldete Google-Konto gehört zu einem anderen YouTube-Kanal. Verbinde den richtigen Kanal neu.': "The Google account you're signed in to belongs to another YouTube channel. Reconnect the right channel.",
   'Die YouTube-Anmeldung ist abgelaufen oder wurde zurückgezogen. Verbinde YouTube neu.': 'The YouTube sign-in has expired or was revoked. Reconnect YouTube.',
   'Es ist kein YouTube-Kanal gewählt. Verbinde YouTube und wähle einen Kanal.': 'No YouTube channel is selected. Connect YouTube and pick a channel.',
-  'Verbunden ist jetzt ein anderer YouTube-Kanal als bei der Freigabe. Es wurde nichts hochgeladen. Sende den Short noch einmal, dann geht er an den jetzigen Kanal.': 'A different YouTube channel is connected now than when you reviewed this. Nothing was uploaded. Send the Short again, and it goes to the current channel.',
+  'Verbunden ist jetzt ein anderer YouTube-Kanal als bei der Freigabe. Es wurde nichts hochgeladen. Sende den Short noch einmal, dann geht er an den jetzigen Kanal.':
+    'A different YouTube channel is connected now than when you reviewed this. Nothing was uploaded. Send the Short again, and it goes to the current channel.',
   'Es wurde noch nichts vorbereitet. Versuche es noch einmal.': 'Nothing was prepared yet. Try again.',
   'Der Beitrag geht an das jetzt verbundene Konto: {account}': 'The post goes to the account that is connected now: {account}',
   'Der Short geht an den jetzt verbundenen Kanal: {channel}': 'The Short goes to the channel that is connected now: {channel}',

@@ -182,10 +182,8 @@ export default {
   'Ohne Autopilot wartet jeder Entwurf unter „Planen“ auf dich. Mit „Automatisch posten“ geht er zum Termin von selbst raus.': 'Without Autopilot, every draft waits for you under “Plan.” With “Post automatically” it goes out at its time on its own.',
   'Klicke im letzten Schritt auf „Probelauf starten“ und sieh dir den Entwurf an. Danach klicke auf „Automation starten“ oder schalte sie unter „Planen“ ein; bis dahin bleibt sie pausiert.':
     'In the last step, click “Start test run” and look at the draft. Then click “Start automation,” or switch it on under “Plan”; until then, it stays paused.',
-  'Wähle eine oder mehrere Vorlagen und unter „Bilder“ die Bildquelle. Fotos der Vorlage oder deiner Sammlung kosten kein Bild-Limit.':
-    "Choose one or more templates and, under “Images,” where the images come from. Photos from the template or your collection don't use up your image limit.",
-  'Wähle im letzten Schritt die Kanäle und zwei deiner Postingzeiten, zum Beispiel 09:00 und 18:00. Andere Zeiten legst du dort über „Postingzeiten“ fest.':
-    'In the last step, choose the channels and two of your posting times, for example 09:00 and 18:00. To set other times, click “Posting times” there.',
+  'Wähle eine oder mehrere Vorlagen und unter „Bilder“ die Bildquelle. Fotos der Vorlage oder deiner Sammlung kosten kein Bild-Limit.': "Choose one or more templates and, under “Images,” where the images come from. Photos from the template or your collection don't use up your image limit.",
+  'Wähle im letzten Schritt die Kanäle und zwei deiner Postingzeiten, zum Beispiel 09:00 und 18:00. Andere Zeiten legst du dort über „Postingzeiten“ fest.': 'In the last step, choose the channels and two of your posting times, for example 09:00 and 18:00. To set other times, click “Posting times” there.',
   'Klicke auf „Eigene Version“. Unter „Eigenes Thema“ wählst du, was vom Original bleibt, zum Beispiel die Hook-Formel.': 'Click “Make my version.” Under “Your own topic,” choose what stays from the original, for example the hook formula.',
   'Hinterlege unter Einstellungen › KI-Anbieter einen API-Key von OpenAI und wähle OpenAI unter „Welche KI übernimmt was?“ für die Bild-Erzeugung. Dann zahlst du pro Bild direkt beim Anbieter und bist unabhängig vom Abo-Limit.':
     "Under Settings › AI providers, add an API key from OpenAI, and choose OpenAI for image generation under “Which AI does what?” You then pay the provider directly for each image and don't depend on the plan limit.",
