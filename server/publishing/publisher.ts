@@ -405,7 +405,7 @@ export function createPublisher({
       const publication = publications.find(id)
       if (publication && isShortTaken(publication)) {
         throw new AppError(
-          'Ein neuerer Beitrag hat dieses Short schon zu YouTube gebracht. Es wurde nicht noch einmal gesendet.',
+          'Ein neuerer Beitrag hat diesen Short schon zu YouTube gebracht. Er wurde nicht noch einmal gesendet.',
         )
       }
       return video.startWaiting(id, input)

@@ -84,6 +84,7 @@ export function explainResults(
     }),
     rated > 0
       ? t('{strong} von {rated} bewerteten Beiträgen lagen bei mindestens 2× deinem typischen Beitrag.', {
+          count: strong,
           strong: formatNumber(strong),
           rated: formatNumber(rated),
         })

@@ -21,7 +21,7 @@ export default {
   'Es sind die Postingzeiten der Marke. Sie gelten auch für {list}.': 'These are the posting times of the brand. They also apply to {list}.',
   'Die Automation wurde inzwischen geändert. Versuch es noch einmal.': 'The automation has been changed in the meantime. Try again.',
   'Die Slides haben sich inzwischen geändert. Versuch es noch einmal.': 'The slides have changed in the meantime. Try again.',
-  'Gestoppt. Schritte ohne KI laufen noch.': 'Stopped. Steps without AI still run.',
+  'Gestoppt. Schritte ohne KI laufen noch.': 'Stopped. Steps that don’t use AI are still running.',
   'Gestoppt. Was schon läuft, wird noch fertig.': 'Stopped. What is already running will be finished.',
   'Die Seite wurde neu geladen, bevor das fertig war. Sieh nach, was schon da ist.': 'The page was reloaded before this was finished. Check what is already there.',
   'Beiträge pro Woche': 'Posts per week',
@@ -41,7 +41,7 @@ export default {
   'Zeiten': 'Times',
   'Bild': 'Image',
   'Alle je hochgeladenen Bilder': 'All images ever uploaded',
-  'Dein geplanter Beitrag behält seine Beschreibung, bis du ihn neu planst.': 'Your planned post keeps its description until you plan it anew.',
-  'Vorher stand dort: {text}': 'It said before: {text}',
+  'Dein geplanter Beitrag behält seine Beschreibung, bis du ihn neu planst.': 'Your scheduled post keeps its description until you schedule it again.',
+  'Vorher stand dort: {text}': 'Before, it said: {text}',
   'Unbekannte Textaktion.': 'Unknown text action.',
 }

@@ -195,9 +195,9 @@ export default {
   'mediaDir und cacheDir sind erforderlich.': 'mediaDir and cacheDir are required.',
   'Ungültiger Medienname.': 'Invalid media name.',
   // Why the service doesn't start
-  'Der Port {port} ist nicht frei. Läuft Radarez schon?': "Port {port} can't be used. Does Radarez run already?",
+  'Der Port {port} ist nicht frei. Läuft Radarez schon?': "Port {port} isn't free. Is Radarez already running?",
   'Radarez läuft schon mit den Daten in {data}.': 'Radarez is already running with the data in {data}.',
-  'In {data} lässt sich nichts speichern. Gibt es den Ordner, und darf Radarez darin schreiben?': 'Nothing can be stored in {data}. Is the folder there, and may Radarez write to it?',
+  'In {data} lässt sich nichts speichern. Gibt es den Ordner, und darf Radarez darin schreiben?': 'Nothing can be stored in {data}. Does the folder exist, and can Radarez write to it?',
   'Die Bibliothek {file} lässt sich nicht öffnen: {message}.': "The library {file} can't be opened: {message}.",
   // Stored documents
   'Dieser Eintrag ist beschädigt und kann nicht gelesen werden.': "This entry is damaged and can't be read.",
@@ -378,7 +378,7 @@ export default {
   'Die konkrete Veröffentlichung wurde nicht freigegeben.': 'This exact publication was not approved.',
   'Der Entwurf wurde geändert. Bitte neu vorbereiten.': 'The draft was changed. Prepare it again.',
   'Dieser Versuch kann nicht fortgesetzt werden.': 'This attempt cannot be continued.',
-  'Dieser Beitrag geht gerade auf einem anderen Kanal weiter. Danach kannst du diesen fortsetzen.': 'This post is just going on on another channel. You can continue this one after that.',
+  'Dieser Beitrag geht gerade auf einem anderen Kanal weiter. Danach kannst du diesen fortsetzen.': 'This post is continuing on another channel right now. You can continue this one after that.',
   'Die manuelle Veröffentlichung muss dem konkreten Versuch zugeordnet sein.': 'The manual publication must be assigned to this exact attempt.',
   'Der Versuch läuft oder ist bereits bestätigt.': 'The attempt is running or already confirmed.',
   'Manueller Post gemeldet. Beitragsadresse und Plattformstatus prüfen; nicht erneut senden.': 'Manual post reported. Check the post URL and platform status; do not send again.',

@@ -14,7 +14,7 @@ export default {
   '„{title}“ wurde inzwischen an anderer Stelle geändert oder gelöscht. Was du hier ohne Verbindung geschrieben hattest, ist jetzt eine eigene Slideshow.': '“{title}” has been changed or deleted elsewhere in the meantime. What you wrote here without a connection is now a slideshow of its own.',
   'Deine letzten Änderungen sind nur auf diesem Gerät gesichert: {reason}': 'Your latest changes are kept on this device only: {reason}',
   'Google-Anmeldung konnte nicht geöffnet werden.': 'Google sign-in could not be opened.',
-  'Bild maximal 12 MB.': 'Images can have up to 12 MB.',
+  'Bild maximal 12 MB.': 'Images can be up to 12 MB.',
   'Zu viele Weiterleitungen.': 'Too many redirects.',
   'Unbekannte Sticker-Aktion.': 'Unknown sticker action.',
   'Unbekannte YouTube OAuth-Aktion.': 'Unknown YouTube OAuth action.',

@@ -1,7 +1,7 @@
 /** What the calendar and the automations say. */
 const texts: Readonly<Record<string, string>> = {
   'Wähle einen Termin für „{title}“.': 'Choose a time for “{title}”',
-  'Diese Automation wurde inzwischen gelöscht. Du kannst sie neu starten.': 'This automation has been deleted meanwhile. You can start it anew.',
+  'Diese Automation wurde inzwischen gelöscht. Du kannst sie neu starten.': 'This automation has been deleted in the meantime. You can start it again.',
   'Gespeichert. Bereits geplante Beiträge bleiben im Kalender.': 'Saved. Posts that are already scheduled stay on the calendar.',
   'Öffne Radarez auf deinem Mac. Dann wird der Beitrag gesendet.': 'Open Radarez on your Mac. Then the post is sent.',
   'Neu bestätigen': 'Confirm again',

@@ -2,7 +2,7 @@ export default {
   // publish dialog
   'Inhalte, Rechte und Konten geprüft: Ich darf diese Bilder und Texte auf den gewählten Konten veröffentlichen.': 'Content, rights and accounts checked: I may publish these images and texts on the selected accounts.',
   'Jetzt senden': 'Send now',
-  'Dein Mac hat inzwischen geschlafen. Es wurde nichts gesendet.': 'Your Mac slept meanwhile, so nothing was sent.',
+  'Dein Mac hat inzwischen geschlafen. Es wurde nichts gesendet.': 'Your Mac was asleep in the meantime, so nothing was sent.',
   'Lass Radarez offen und deinen Mac wach': 'Keep Radarez open and your Mac awake',
   'Konten verwalten': 'Manage accounts',
   'Gleiche Beschreibung': 'Same description',

@@ -9,7 +9,7 @@ export default {
   'Zurück zum Editor': 'Back to editor',
   'Nicht gespeichert · wird erneut versucht': 'Not saved · trying again',
   'Der Export wurde unterbrochen. Starte ihn noch einmal.': 'The export was interrupted. Start it again.',
-  'Danach wurde noch etwas geändert, was diesem Video fehlt.': 'Something was changed since. It is missing in this video.',
+  'Danach wurde noch etwas geändert, was diesem Video fehlt.': 'Something has changed since, and this video doesn’t include it.',
   'Noch einmal exportieren': 'Export again',
   'Dein Video ist noch nicht gespeichert. Versuche es gleich noch einmal.': 'Your video isn’t saved yet. Try again in a moment.',
   'Das fertige Video ist nicht mehr da. Exportiere es noch einmal.': 'The finished video is no longer there. Export it again.',

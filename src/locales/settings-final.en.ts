@@ -18,7 +18,7 @@ export default {
   Sprachspur: 'Voice track',
   'Sprachspur erstellt.': 'Voice track created.',
   // What an AI can't do just now, and what helps
-  'Für die ChatGPT-Verbindung ist zu wenig Speicherplatz frei. Sie braucht für einen Moment gut 600 MB.': 'There is too little free disk space for the ChatGPT connection. It needs a good 600 MB for a moment.',
+  'Für die ChatGPT-Verbindung ist zu wenig Speicherplatz frei. Sie braucht für einen Moment gut 600 MB.': 'There is too little free disk space for the ChatGPT connection. It briefly needs a little over 600 MB.',
   'Texte und Analyse laufen über dein Konto. Bilder erstellt der kostenlose Plan nicht: Nimm Fotos oder einen API-Key von OpenAI. Hast du inzwischen ein Abo, melde dich einmal neu an.':
     'Text and analysis run on your account. The free plan creates no images: use photos or an OpenAI API key. If you have upgraded since, sign in once more.',
   'Ein Teil deiner Aufgaben läuft über deinen eigenen API-Key und wird pro Nutzung berechnet.': 'Some of your tasks run on your own API key, which bills each use.',
@@ -27,7 +27,7 @@ export default {
   '{provider} ist verbunden und kann deine Aufgaben übernehmen.': '{provider} is connected and can take over your tasks.',
   '{provider} übernehmen lassen': 'Let {provider} take over',
   'Dein Key rechnet pro Nutzung ab.': 'Your key is billed per use.',
-  '{provider} ist nicht verbunden. Deine Aufgaben übernimmt, was verbunden ist.': '{provider} isn’t connected. What is connected takes over your tasks.',
+  '{provider} ist nicht verbunden. Deine Aufgaben übernimmt, was verbunden ist.': '{provider} isn’t connected. Whatever is connected takes over your tasks.',
   'Dein ChatGPT-Plan enthält diese KI-Funktionen nicht. Melde dich ab und nutze einen API-Key oder einen anderen Plan.': 'Your ChatGPT plan doesn’t include these AI features. Sign out and use an API key or another plan.',
   'Mit dem kostenlosen ChatGPT-Plan lassen sich keine Bilder erstellen. Nimm Fotos oder verbinde einen API-Key von OpenAI.': 'The free ChatGPT plan can’t create images. Use photos or connect an OpenAI API key.',
   'Deine KI erstellt keine Bilder': 'Your AI creates no images',

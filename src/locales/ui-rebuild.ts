@@ -182,7 +182,7 @@ export default {
     'Your paired phone no longer opens Radarez? Your Mac has probably been given a new address on the Wi-Fi. Scan a new code, then replace any icon on its home screen.',
   'Das falsche Konto? Melde dich im Browser bei {v0} ab, bevor du neu verbindest.': 'The wrong account? Sign out of {v0} in your browser before you reconnect.',
   'Öffnet sich auf dem Handy keine Seite? Es darf nicht im Gast-WLAN oder einem VPN sein, und sein Browser braucht Zugriff aufs lokale Netzwerk. Ist die Firewall deines Macs an, muss sie Radarez eingehende Verbindungen erlauben.':
-    'No page opens on your phone? It must not be in a guest Wi-Fi or a VPN, and its browser needs access to the local network. If the firewall of your Mac is on, it has to allow incoming connections for Radarez.',
+    'The page doesn’t open on your phone? The phone must not be on a guest Wi-Fi or a VPN, and its browser needs access to the local network. If your Mac’s firewall is on, it has to allow incoming connections for Radarez.',
   'Radarez auf deinem Mac ist gerade nicht erreichbar. Ist er an und im selben WLAN, dann scanne dort unter Einstellungen → Handy-Zugang einen neuen QR-Code. Kopiere vorher, was hier noch nicht gespeichert ist.':
     'Can’t reach Radarez on your Mac. If it’s on and on the same Wi-Fi, open Settings → Phone access there and scan a new QR code. First copy anything here that isn’t saved yet.',
   'Deine Arbeit ist sicher gespeichert. Prüfe, ob Radarez auf deinem Mac geöffnet ist, und versuche es erneut.': 'Your work is saved. Check that Radarez is open on your Mac, then try again.',

@@ -128,7 +128,7 @@ export default {
   'Das gewählte KI-Modell ist für diesen API-Key nicht verfügbar. Bitte in den Einstellungen ein anderes Modell auswählen.': 'The selected AI model isn’t available for this API key. Choose another model in Settings.',
   'Der KI-Anbieter ist von hier aus gesperrt: durch dein Netzwerk, ein VPN oder in deinem Land. Versuche es über eine andere Verbindung.': 'The AI provider is blocked from where you are: by your network, a VPN or in your country. Try another connection.',
   'Der API-Key hat keine Berechtigung für diese Anfrage. Bitte den Modellzugriff beim Anbieter prüfen.': "The API key doesn't have permission for this request. Check the model access with your provider.",
-  'OpenAI erstellt das erst, wenn du dich dort ausgewiesen hast: auf platform.openai.com unter Settings → Organization → „Verify Organization“.': 'OpenAI only creates this once you have proved who you are: on platform.openai.com under Settings → Organization → “Verify Organization”.',
+  'OpenAI erstellt das erst, wenn du dich dort ausgewiesen hast: auf platform.openai.com unter Settings → Organization → „Verify Organization“.': 'OpenAI creates this only after you have verified your identity there: on platform.openai.com under Settings → Organization → “Verify Organization”.',
   'Der KI-Anbieter ist vorübergehend nicht erreichbar. Bitte die Erstellung fortsetzen.': 'The AI provider is temporarily unreachable. Continue creating in a moment.',
   // Connection to ChatGPT through Codex
   'Bitte Codex mit deinem ChatGPT-Konto verbinden. API-Key-Anmeldung wird für diesen Workflow nicht verwendet.': 'Connect Codex with your ChatGPT account. API key sign-in isn’t used for this workflow.',

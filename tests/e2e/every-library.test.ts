@@ -105,7 +105,7 @@ const obstacles: Obstacle[] = [
   },
   { state: 'may not be read', mode: 0, says: /library\.sqlite can't be opened/ },
   // Its own one it makes writable.
-  { state: 'may only be read', mode: 0o444, says: /may Radarez write to it/, when: isRoot },
+  { state: 'may only be read', mode: 0o444, says: /can Radarez write to it/, when: isRoot },
 ]
 describe('a library that can not be opened is left as it is, and opens once its person did what the start says:', () => {
   async function refusalFor(data: string): Promise<string> {

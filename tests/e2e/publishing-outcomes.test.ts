@@ -575,7 +575,7 @@ test('a computer that sleeps before a post is on its way sends nothing when it w
     await route.fallback()
   })
   await button('Send now').click()
-  await page.getByText(/^Your (Mac|computer) slept meanwhile, so nothing was sent/).waitFor()
+  await page.getByText(/^Your (Mac|computer) was asleep in the meantime, so nothing was sent/).waitFor()
   await page.unroute('**/api/publications')
   await button('Publish to TikTok + Instagram now').click()
   await isHome()

@@ -747,7 +747,7 @@ test('what further channels have not got yet when a computer falls asleep waits 
     return route.fulfill({ json: { status: 'published' } })
   })
   await button('Send to 2 more channels').click()
-  await page.getByText(/slept meanwhile, so nothing was sent/).waitFor()
+  await page.getByText(/was asleep in the meantime, so nothing was sent/).waitFor()
   expect(sent).toEqual(['bluesky'])
   await button('Send to LinkedIn').click()
   await expect.poll(() => sent).toEqual(['bluesky', 'linkedin'])

@@ -322,7 +322,7 @@ export async function keepPhotos(app: AppController, files: readonly File[]): Pr
   }
   end()
   if (problem) app.commands.fail(problem)
-  else app.commands.notify('Ein Slide zeigt ein Bild. Die übrigen findest du im Tab „Bild“.')
+  else app.commands.notify('Eine Slide zeigt ein Bild. Die übrigen findest du im Tab „Bild“.')
 }
 
 function placeAsset(app: AppController, asset: JsonRecord & { id: string }): void {

@@ -145,7 +145,7 @@ export default {
   'Das Bild dieser Slide verdeckt die Farbe des Hintergrunds.': 'This slide’s image covers the background color.',
   'Mit dem neuen Stil sind deine Fotos abgewählt.': 'The new style has deselected your photos.',
   'Fotos behalten': 'Keep photos',
-  'Ein Slide zeigt ein Bild. Die übrigen findest du im Tab „Bild“.': 'A slide shows one picture. The rest are in the “Image” tab.',
+  'Eine Slide zeigt ein Bild. Die übrigen findest du im Tab „Bild“.': 'A slide shows one picture. The rest are in the “Image” tab.',
   'Erstellen geht in Radarez auf deinem Mac.': 'Create in Radarez on your Mac.',
   'Schick deine Idee dorthin: Sie wartet mit allem, was du hier wählst, unter „Neue Slideshow“.': 'Send your idea there: it waits under “New slideshow”, with everything you choose here.',
   'Deine Idee bleibt beim Entwurf gespeichert.': 'Your idea stays saved with the draft.',

@@ -26,6 +26,27 @@ export const singular: Readonly<Record<string, { de: string; en: string }>> = {
   ', {n} Bilder': { de: ', 1 Bild', en: ', 1 image' },
   '{n} Bilder hinzugefügt.': { de: '1 Bild hinzugefügt.', en: '1 image added.' },
   '{n} Bilder konnten nicht geladen werden.': { de: '1 Bild konnte nicht geladen werden.', en: "1 image couldn't be loaded." },
+  '{count} von {total} Bildern sind fertig.': { de: '1 von {total} Bildern ist fertig.', en: '1 of {total} images is done.' },
+  '{count} von {total} Bildern sind fertig, {running} in Arbeit.': {
+    de: '1 von {total} Bildern ist fertig, {running} in Arbeit.',
+    en: '1 of {total} images done, {running} in progress.',
+  },
+  '{strong} von {scored} bewerteten Beiträgen liefen mindestens doppelt so gut wie dein typischer Beitrag.': {
+    de: '1 von {scored} bewerteten Beiträgen lief mindestens doppelt so gut wie dein typischer Beitrag.',
+    en: '1 of {scored} rated posts did at least twice as well as your typical post.',
+  },
+  '{strong} von {rated} bewerteten Beiträgen lagen bei mindestens 2× deinem typischen Beitrag.': {
+    de: '1 von {rated} bewerteten Beiträgen lag bei mindestens 2× deinem typischen Beitrag.',
+    en: '1 of {rated} rated posts reached at least 2× your typical post.',
+  },
+  'Diese Auswahl mischt Marken: {n} importierte Beiträge von {accounts} gehören zu {brands}.': {
+    de: 'Diese Auswahl mischt Marken: 1 importierter Beitrag von {accounts} gehört zu {brands}.',
+    en: 'This selection mixes brands: 1 imported post from {accounts} belongs to {brands}.',
+  },
+  '{n} importierte Beiträge von {accounts} sind ausgeblendet: Das Konto gehört zu {brands}.': {
+    de: '1 importierter Beitrag von {accounts} ist ausgeblendet: Das Konto gehört zu {brands}.',
+    en: '1 imported post from {accounts} is hidden: the account belongs to {brands}.',
+  },
   '{count} fertige Bilder bleiben erhalten.': { de: '1 fertiges Bild bleibt erhalten.', en: '1 finished image is kept.' },
   'Aus Pinterest · {n} Bilder in „{name}“': { de: 'Aus Pinterest · 1 Bild in „{name}“', en: 'From Pinterest · 1 image in “{name}”' },
   '{n} Slides im Storyboard geändert': { de: '1 Slide im Storyboard geändert', en: '1 slide changed in the storyboard' },

@@ -60,7 +60,7 @@ export default {
   'Neu erstellen': 'Create new',
   'Bild erstellen': 'Create image',
   'Der Stil gilt für das nächste neue Bild, nicht für das aktuelle.': 'The style applies to the next new image, not the current one.',
-  '„Meine Version erstellen“ übernimmt diese Bildanalyse automatisch. Es entstehen neue Bilder im passenden Look, die Texte bearbeitest du weiter separat.': '“Create my version” uses this image analysis automatically. You get new images in a matching look and keep editing the text separately.',
+  '„Eigene Version erstellen“ übernimmt diese Bildanalyse automatisch. Es entstehen neue Bilder im passenden Look, die Texte bearbeitest du weiter separat.': '“Make my version” uses this image analysis automatically. You get new images in a matching look and keep editing the text separately.',
   'Markiere den Bildtext und kopiere ihn.': 'Select the text in the image and copy it.',
   'Läuft über deinen Bildanbieter, der die API-Nutzung direkt abrechnet.': 'Runs through your image provider, which bills API usage directly.',
   '· Übernimmt Farben, Textur und Bildaufbau dieser Slide.': '· Uses this slide’s colors, texture, and composition.',

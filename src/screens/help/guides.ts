@@ -112,11 +112,11 @@ export const HELP_GUIDES: readonly HelpGuide[] = deepFreeze([
       },
       {
         title: 'Vorlage und Fotos',
-        text: 'Wähle eine oder mehrere Vorlagen und unter „Fotos“ die Bildquelle. Fotos der Vorlage oder deiner Sammlung kosten kein Bild-Limit.',
+        text: 'Wähle eine oder mehrere Vorlagen und unter „Bilder“ die Bildquelle. Fotos der Vorlage oder deiner Sammlung kosten kein Bild-Limit.',
       },
       {
         title: 'Uhrzeiten',
-        text: 'Lege zwei Uhrzeiten fest, zum Beispiel 08:00 und 18:00, und wähle die Kanäle.',
+        text: 'Wähle im letzten Schritt die Kanäle und zwei deiner Postingzeiten, zum Beispiel 09:00 und 18:00. Andere Zeiten legst du dort über „Postingzeiten“ fest.',
       },
       {
         title: 'Freigabe oder Autopilot',

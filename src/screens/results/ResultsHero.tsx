@@ -42,7 +42,8 @@ export function ResultsHero({
 }): JSX.Element {
   const { t } = useLocale()
   const { verdict, views, change, period } = hero
-  const verdictText = t(VERDICTS[verdict.key], { ...verdict, n: MIN_BASELINE_POSTS + 1 })
+  const n = verdict.key === 'strong' ? verdict.strong : MIN_BASELINE_POSTS + 1
+  const verdictText = t(VERDICTS[verdict.key], { ...verdict, n })
   return (
     <div className="results-hero">
       <section aria-labelledby="results-views">

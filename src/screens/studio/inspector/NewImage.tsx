@@ -95,7 +95,7 @@ export function NewImage(): JSX.Element {
         <summary>{t('Details zur Bildidee')}</summary>
         <p className="inspector-note">
           {t(
-            '„Meine Version erstellen“ übernimmt diese Bildanalyse automatisch. Es entstehen neue Bilder im passenden Look, die Texte bearbeitest du weiter separat.',
+            '„Eigene Version erstellen“ übernimmt diese Bildanalyse automatisch. Es entstehen neue Bilder im passenden Look, die Texte bearbeitest du weiter separat.',
           )}
         </p>
         <TextArea
