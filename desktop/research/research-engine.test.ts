@@ -143,6 +143,17 @@ test('a pasted link brings one post and its creator; a creation gets every slide
   expect(await files(template)).toBe(template.slides)
 })
 
+test('a search that the platform sends to its start page waits for its person, who can look there', async () => {
+  world.tiktok.treatments.set('/search', 'start-page')
+  const id = await world.search({ keyword: 'pov before quote day myth meme gardening' })
+  await engine.runUserInitiated().catch(() => {})
+  world.tiktok.treatments.clear()
+  expect(await world.job(id)).toMatchObject({ status: 'paused', pauseReason: 'check' })
+  await world.steer(id, 'resume')
+  await engine.runUserInitiated()
+  expect(await world.job(id)).toMatchObject({ status: 'done' })
+})
+
 test('a sign-in page brings the research view to its person', async () => {
   world.tiktok.treatments.set('/search', 'sign-in-page')
   await world.search({ keyword: 'cooking' })
