@@ -205,6 +205,10 @@ test('a search on the platform is followed, stopped and found again; a narrowed 
   await progress.getByRole('button', { name: 'Stop' }).click()
   await page.getByText('Search stopped').waitFor()
 
+  await page.getByRole('button', { name: /^Filters/ }).click()
+  await page.getByRole('button', { name: 'Show all captured topics' }).click()
+  await page.keyboard.press('Escape')
+  await page.getByText(/slideshows from all topics/).waitFor()
   await field.fill('morning routine')
   await page.getByText(/slideshows for “morning routine”/).waitFor()
   await page.getByRole('button', { name: /^Filters/ }).click()

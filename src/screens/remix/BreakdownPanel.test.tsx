@@ -56,7 +56,10 @@ for (const { language, offers } of [
 }
 
 for (const { post, isReady } of [
-  { post: { id: '1', slides: ['https://p16.tiktokcdn.com/1', 'https://p16.tiktokcdn.com/2'] }, isReady: true },
+  {
+    post: { id: '1', slides: ['https://p16.tiktokcdn.com/1', 'https://p16.tiktokcdn.com/2'] },
+    isReady: true,
+  },
   { post: { id: '1' }, isReady: false },
 ]) {
   test(`a post without saved pictures, but with ${post.slides?.length ?? 0} known ones, can be analysed: ${isReady}`, async () => {
