@@ -122,6 +122,14 @@ test('a topic of which the platform has nothing is over, and asks nobody for hel
   expect(await world.job(id)).toMatchObject({ status: 'done', measured: 0 })
 })
 
+test('posts that speak of something else are no results, and nobody counts them as such', async () => {
+  world.tiktok.posts.push(aLibraryPost(70, { handle: 'griddle', caption: 'Pancakes #pancakes' }))
+  const id = await world.search({ keyword: 'pov before quote day myth meme cake', minViews: 1 })
+  await engine.runUserInitiated()
+  expect(await world.found(id)).toEqual([])
+  expect(await world.job(id)).toMatchObject({ status: 'done', measured: 0, candidates: 0 })
+})
+
 test('a pasted link brings one post and its creator; a creation gets every slide', async () => {
   const [pasted, template] = [posts[2]!, posts[3]!]
   const linkTo = ({ handle, id }: typeof pasted) => `https://tiktok.com/@${handle}/photo/${id}?is_copy_url=1`
@@ -141,6 +149,17 @@ test('a pasted link brings one post and its creator; a creation gets every slide
   await ask('/api/jobs', { keyword: 'fasting', postUrls: [linkTo(template)], target: 1 })
   expect(await engine.runUserInitiated()).toContain('Recherche fertig')
   expect(await files(template)).toBe(template.slides)
+})
+
+test('a search that the platform sends to its start page waits for its person, who can look there', async () => {
+  world.tiktok.treatments.set('/search', 'start-page')
+  const id = await world.search({ keyword: 'pov before quote day myth meme gardening' })
+  await engine.runUserInitiated().catch(() => {})
+  world.tiktok.treatments.clear()
+  expect(await world.job(id)).toMatchObject({ status: 'paused', pauseReason: 'check' })
+  await world.steer(id, 'resume')
+  await engine.runUserInitiated()
+  expect(await world.job(id)).toMatchObject({ status: 'done' })
 })
 
 test('a sign-in page brings the research view to its person', async () => {

@@ -15,6 +15,7 @@ import {
   postIdOf,
   type RunState,
   relevanceOf,
+  resultsOf,
   selectionThreshold,
   storedFilesOf,
   viewStats,
@@ -73,10 +74,11 @@ export function endBatches(state: RunState): void {
 
 const grouped = (count: number): string => count.toLocaleString('de-DE')
 
-function viewCounts(state: RunState) {
-  const { known, above50k, above1m } = viewStats(state.candidates)
+function viewCounts(run: Run) {
+  const results = resultsOf(run)
+  const { known, above50k, above1m } = viewStats(results)
   return {
-    candidates: state.candidates.length,
+    candidates: results.length,
     viewsKnown: known,
     viewsAtLeast50k: above50k,
     viewsAtLeast1m: above1m,
@@ -88,9 +90,7 @@ export async function selectDetails(run: Run): Promise<'selected' | 'next-batch'
   const { job, kind, state } = run
   const isTopic = kind === 'research'
   const threshold = selectionThreshold(job)
-  const relevant = (isTopic ? state.candidates.filter(isRelevant) : state.candidates).toSorted(
-    compareCandidates,
-  )
+  const relevant = resultsOf(run).toSorted(compareCandidates)
   const measured = relevant.filter((post) => viewsOf(post) !== null)
   const verified = isTopic ? measured.filter((post) => viewsOf(post)! >= threshold) : measured
   const chosen = isTopic ? verified : [...verified, ...relevant.filter((post) => viewsOf(post) === null)]
@@ -131,17 +131,17 @@ export async function selectDetails(run: Run): Promise<'selected' | 'next-batch'
 }
 
 function endWithoutHits(run: Run, threshold: number): Promise<never> {
-  const { kind, state } = run
-  if (kind !== 'research') {
+  if (run.kind !== 'research') {
     return run.handOver(
       'TikTok hat keine neuen Slideshow-Treffer geliefert. Bitte den sichtbaren Such-Tab prüfen.',
     )
   }
-  const counts = viewCounts(state)
-  const detail = { measured: state.candidates.length, ...counts }
+  const counts = viewCounts(run)
+  const detail = { measured: counts.candidates, ...counts }
+  if (counts.candidates === 0) return run.complete('Keine neuen Treffer für diese Suche.', detail)
   if (counts.viewsKnown === 0) {
     return run.complete(
-      `Keine Profil-Aufrufe lesbar. ${state.candidates.length} gefundene Slideshows bleiben gespeichert; starte die Suche später neu, um Aufrufe zu prüfen.`,
+      `Keine Profil-Aufrufe lesbar. ${counts.candidates} gefundene Slideshows bleiben gespeichert; starte die Suche später neu, um Aufrufe zu prüfen.`,
       detail,
     )
   }
@@ -347,7 +347,7 @@ export async function finish(run: Run): Promise<never> {
   const complete = state.detailResults.filter(
     ({ mode, storedFiles }) => mode === 'full' && storedFiles >= 2,
   ).length
-  const counts = viewCounts(state)
+  const counts = viewCounts(run)
   const basis = state.lowerFloorPreviewUsed
     ? 'mit bestätigten Aufrufen, einschließlich Vorschauen unter deiner Aufrufgrenze'
     : 'mit beobachteten Profil-Views zuerst'

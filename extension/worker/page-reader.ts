@@ -27,6 +27,7 @@ const MOST_READINGS = 8
 const MOST_LOAD_LOOKS = 25
 const MOST_BASELINE_ROWS = 60
 const LOST_PAGE_MS = 5000
+const NOT_LOADED = 'Die angeforderte TikTok-Seite ist noch nicht geladen. Die Suche bleibt gespeichert.'
 
 /** The search has visited as many pages as it may. */
 export class PageCapReached extends Error {
@@ -140,8 +141,10 @@ export function createPageReader({ browser, bridge, session, timing }: PageReade
       if (signature && signature === previous) return { ...last, ready: true }
       previous = signature
     }
-    if (!last) throw failure
-    return { ...last, ready: false, timedOut: true }
+    if (last) return { ...last, ready: false, timedOut: true }
+    // The platform has led elsewhere, as to its start page. Its person can look there; trying again would be in vain.
+    if (!isPublicPage((await tabOf(tab)).url)) return { blocked: true, reason: NOT_LOADED }
+    throw failure
   }
 
   /** A grid that is empty right after loading isn't there yet: it gets three looks. */
@@ -218,8 +221,7 @@ export function createPageReader({ browser, bridge, session, timing }: PageReade
   ): Promise<BlockedPage | Capture> {
     const { url = '' } = await tabOf(tab)
     if (!URL.canParse(url)) return { blocked: true, reason: 'TikTok-Tab nicht mehr verfügbar.' }
-    const { origin, pathname } = new URL(url)
-    if (origin !== TIKTOK_ORIGIN || !/^\/search(?:\/|$)|^\/@[\w.]+(?:\/|$)/.test(pathname)) {
+    if (!isPublicPage(url)) {
       return {
         blocked: true,
         reason: 'Der Recherche-Tab wurde geändert. Bitte wieder die öffentliche TikTok-Seite öffnen.',
@@ -254,6 +256,13 @@ export function createPageReader({ browser, bridge, session, timing }: PageReade
     waitForProfileCards,
     waitForRenderedContent,
   }
+}
+
+/** A search, a profile or a post: nothing else is read. */
+function isPublicPage(url = ''): boolean {
+  if (!URL.canParse(url)) return false
+  const { origin, pathname } = new URL(url)
+  return origin === TIKTOK_ORIGIN && /^\/search(?:\/|$)|^\/@[\w.]+(?:\/|$)/.test(pathname)
 }
 
 /** The page of a post that was deleted, or hasn't loaded. */

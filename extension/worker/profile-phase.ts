@@ -16,6 +16,7 @@ import {
   postIdOf,
   RESEARCH_RESULT_TARGET,
   type RunState,
+  resultsOf,
   selectionThreshold,
   viewStats,
   viewsOf,
@@ -90,12 +91,13 @@ async function visitCreator(run: Run, handle: string): Promise<void> {
   state.profileIndex++
   await run.persist()
 
-  const { known: measured, above50k, above1m } = viewStats(state.candidates)
+  const results = resultsOf(run)
+  const { known: measured, above50k, above1m } = viewStats(results)
   await run.report(
     `${measured} Treffer mit bestätigten Views · ${above50k} ab 50.000 · ${above1m} ab 1 Mio. · Profil ${state.profileIndex}/${state.handles.length}.`,
     {
       measured,
-      candidates: state.candidates.length,
+      candidates: results.length,
       phase: 'profiles',
       current: state.profileIndex,
       total: state.handles.length,
@@ -226,7 +228,7 @@ async function noteFailure(run: Run, handle: string, profileState?: ProfileState
     state.profileIndex = state.handles.length - 1
   }
   await run.report(text, {
-    measured: state.candidates.length,
+    measured: resultsOf(run).length,
     phase: 'profiles',
     current: Math.min(state.handles.length, state.profileIndex + 1),
     total: state.handles.length,

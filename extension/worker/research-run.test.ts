@@ -99,6 +99,17 @@ test("a link leads to its post once its person has looked, though its creator's 
   expect(reports.at(-1)).toMatchObject({ status: 'done', measured: 1 })
 })
 
+test('a search whose posts all speak of something else is over: there is nothing to check in the browser', async () => {
+  const pancakes = { url: post, caption: 'Pancakes', type: 'photo', views: null, slides: [], raw: {} }
+  const { run, reports } = aRun({
+    job: { keyword: 'cake', jobKind: undefined, postUrls: [] },
+    show: () => ({ posts: [pancakes as unknown as ReadPost] }),
+    bridge: { capture: async () => ({ media: [] }) as never },
+  })
+  await run()
+  expect(reports.at(-1)).toMatchObject({ status: 'done', measured: 0 })
+})
+
 test("a search steps aside for a creation, but not a creation's own", async () => {
   const pending = { priorityWait: true, adaptationId: 'draft', message: 'Gleich geht es weiter.' }
   const waiting = aRun({ pending })

@@ -147,6 +147,11 @@ export function relevanceOf(post: JsonRecord): RelevanceVerdict['status'] | unde
 
 export const isRelevant = (post: JsonRecord): boolean => relevanceOf(post) !== 'mismatch'
 
+/** What a person gets to see of what was found. Named posts are read whatever they speak of. */
+export function resultsOf({ kind, state }: { kind: JobKind; state: RunState }): Candidate[] {
+  return kind === 'research' ? state.candidates.filter(isRelevant) : state.candidates
+}
+
 /** The count comes from the platform's own answers. */
 export const isFromData = (post: JsonRecord): boolean => recordOf(post.raw).viewMetricKind === 'tiktok-data'
 

@@ -20,6 +20,7 @@ import {
   RESEARCH_RESULT_TARGET,
   type RunState,
   relevanceOf,
+  resultsOf,
   viewStats,
   viewsOf,
 } from './run-state.ts'
@@ -87,7 +88,9 @@ export async function search(run: Run): Promise<void> {
   state.handles = needsNobody ? [] : creatorsToVisit(state)
   state.profileIndex = 0
   if (state.handles.length === 0 && !needsNobody) {
-    if (kind === 'research' && state.queries.every((query) => hasNothing(run, query))) {
+    // What could be read speaks of something else, or the platform has nothing.
+    const isOver = state.candidates.length > 0 || state.queries.every((query) => hasNothing(run, query))
+    if (kind === 'research' && isOver) {
       await run.complete('Keine neuen Treffer für diese Suche.', { measured: 0 })
     }
     state.queryIndex = 0
@@ -167,8 +170,9 @@ async function readResults(run: Run, query: string, { hasData, read }: Visit): P
   state.candidates = boundedCandidates([...pool.values()])
   await run.persist()
 
-  const count = state.candidates.length
-  const { known, above50k, above1m } = viewStats(state.candidates)
+  const results = resultsOf(run)
+  const count = results.length
+  const { known, above50k, above1m } = viewStats(results)
   await run.report(
     `${count} von ${RESEARCH_RESULT_TARGET} Slideshows gefunden · ${known} Views bekannt · ${above50k} ab 50.000 · ${above1m} ab 1 Mio.`,
     {

@@ -205,6 +205,10 @@ test('a search on the platform is followed, stopped and found again; a narrowed 
   await progress.getByRole('button', { name: 'Stop' }).click()
   await page.getByText('Search stopped').waitFor()
 
+  await page.getByRole('button', { name: /^Filters/ }).click()
+  await page.getByRole('button', { name: 'Show all captured topics' }).click()
+  await page.keyboard.press('Escape')
+  await page.getByText(/slideshows from all topics/).waitFor()
   await field.fill('morning routine')
   await page.getByText(/slideshows for “morning routine”/).waitFor()
   await page.getByRole('button', { name: /^Filters/ }).click()
@@ -452,4 +456,20 @@ test('whoever looks at earlier results and types the topic of the running search
   await page.keyboard.press('Enter')
   await progress.getByRole('button', { name: 'Stop' }).click()
   await page.getByText('Search stopped').waitFor()
+})
+
+test('a search whose posts all lie below the asked reach says that it has found them', async () => {
+  const { page } = await openPage(`${service.url}/#discover`)
+  await page.evaluate(() => localStorage.setItem('radarez:vorlagen-view:v1', '{"minPreset":"1m"}'))
+  await page.reload()
+  await page.getByRole('textbox', { name: 'Niche, topic or TikTok link' }).fill('tiny cakes')
+  await page.keyboard.press('Enter')
+  await page.getByRole('status').getByRole('button', { name: 'Stop' }).waitFor()
+  const worker = await connectWorker(service)
+  const { job } = (await worker.ask('claim', {})).body
+  const post = readPost('7300000000000009901', { caption: 'Tiny cakes', views: 900, niche: job.keyword })
+  await worker.ask('capture', { posts: [post], mediaMode: 'none', researchJobId: job.id })
+  await worker.ask('progress', { id: job.id, status: 'done', message: 'Fertig', measured: 1 })
+  await page.getByText('Nothing above your view limit yet').waitFor()
+  await page.getByText('1 result found').waitFor()
 })

@@ -47,7 +47,7 @@ export interface DiscoverCardProps {
   slides: number
   hasPreview: boolean
   saved: boolean
-  /** Found by the search that runs or has just run. */
+  /** Found by the search that runs or has just run, and by none before it. */
   isNew: boolean
   secondMetric?: SecondMetric
   /** Of the own version that is made from this post. */

@@ -9,12 +9,11 @@ import { Select } from '../../kit/Select.tsx'
 import { SkeletonDecks } from '../../kit/Skeleton.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { showToast } from '../../kit/toast-stack.ts'
-import { recordsOf } from '../../models/core/json.ts'
 import type { DiscoveryAnswer, DiscoveryPost } from '../../models/discover/discovery-answer.ts'
 import { discoveryKey } from '../../models/discover/post-title.ts'
 import { previewSlideCount, slidePreviews } from '../../models/references/reference-media.ts'
 import type { StatusRecord } from '../../models/status/status-types.ts'
-import { cardHeadline, knownMetric, metric } from './card-facts.ts'
+import { cardHeadline, isFirstFoundBy, knownMetric, metric } from './card-facts.ts'
 import { ActiveFilterPills } from './controls/ActiveFilterPills.tsx'
 import { ConceptChips } from './controls/ConceptChips.tsx'
 import { DiscoverFilterPanel } from './controls/DiscoverFilterPanel.tsx'
@@ -216,8 +215,8 @@ function Cards(props: ResultsProps & { answer: DiscoveryAnswer }): JSX.Element {
   const { state } = page
   const activity = useActivityCenter()
   const source = sourceOf(state, research, found)
-  const isFresh = source === 'fresh' || source === 'running'
-  const fresh = new Set(isFresh ? recordsOf(research.task.result?.posts).map(discoveryKey) : [])
+  const isLatest = (source === 'fresh' || source === 'running') && !research.earlierTab
+  const latestSearch = isLatest ? research.searchJobId : ''
   const toggle = (key: string) => {
     const { bookmarks } = found
     bookmarks.toggle(key)
@@ -240,7 +239,7 @@ function Cards(props: ResultsProps & { answer: DiscoveryAnswer }): JSX.Element {
               atOnce={index < atOnce}
               post={post}
               saved={found.bookmarks.has(key)}
-              isNew={fresh.has(key)}
+              isNew={isFirstFoundBy(post, latestSearch)}
               priority={index < PRIORITY_CARDS}
               secondMetric={state.secondMetric}
               remixStatus={activity?.sourceStatus(post.id) ?? null}

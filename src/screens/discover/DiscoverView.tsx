@@ -39,6 +39,8 @@ export default function DiscoverView(props: DiscoverViewProps): JSX.Element {
   const isSaved = scope === 'saved'
   const showsSearch = scope === 'search' && presetQuery === null
   const isRunningHere = research.hasProgress && research.researching
+  // What the filters hide was found all the same.
+  const foundCount = found.result?.total || found.result?.counts.matches || 0
   // A post that couldn't be read has the whole page to say so.
   const isLostLink = linkFocus !== '' && !task.active && found.result?.counts.found === 0
 
@@ -97,7 +99,7 @@ export default function DiscoverView(props: DiscoverViewProps): JSX.Element {
         <ResearchProgress
           job={job}
           keyword={String(job.keyword ?? '')}
-          resultCount={found.isStored ? 0 : (found.result?.total ?? 0)}
+          resultCount={found.isStored ? 0 : foundCount}
           isSilent={research.isSilent}
           submitting={task.submitting}
           onStop={() => research.steer('cancel')}

@@ -46,7 +46,7 @@ export function ResearchProgress({
       <div className="research-progress-text">
         <p className="research-progress-title">{t(state.titleKey, names)}</p>
         {state.textKey && <p>{t(state.textKey)}</p>}
-        {(handoff === 'captcha' || handoff === 'login') && !onShowWindow && (
+        {handoff && !onShowWindow && (
           <p>{t('Den Recherche-Browser öffnest du in Radarez auf deinem Mac.')}</p>
         )}
       </div>

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { analysisTags, cardHeadline, knownMetric, parseMetricCount } from './card-facts.ts'
+import { analysisTags, cardHeadline, isFirstFoundBy, knownMetric, parseMetricCount } from './card-facts.ts'
 
 test('a card is named after its first slide, or after its caption when that says too little', () => {
   const withText = (visibleText: string) => ({
@@ -15,6 +15,16 @@ test('only what somebody has read becomes a label', () => {
   const radar = { hook: 'list', hookSource: 'heuristic', format: 'lessons', formatSource: 'on-device' }
   expect(analysisTags({ radar })).toEqual(['Lektionen'])
   expect(analysisTags({ radar, templateTags: { hookType: 'question', format: null } })).toEqual(['Frage'])
+})
+
+test.each([
+  { by: 'this search', raw: { researchJobId: 'today', researchJobIds: ['today'] }, isNew: true },
+  { by: 'an earlier one, too', raw: { researchJobId: 'today', researchJobIds: ['before', 'today'] } },
+  { by: 'an older version, for another one', raw: { researchJobId: 'before' } },
+  { by: 'nobody', raw: {} },
+])('a post that was found by $by is new: $isNew', ({ raw, isNew = false }) => {
+  expect(isFirstFoundBy({ raw }, 'today')).toBe(isNew)
+  expect(isFirstFoundBy({ raw }, '')).toBe(false)
 })
 
 test('counts are read as people write them, and an unseen one is unknown', () => {

@@ -1,7 +1,7 @@
 import { t } from '../../locales/translate.ts'
 import { clipText } from '../../models/core/clip-text.ts'
 import { compactNumber } from '../../models/core/display-values.ts'
-import { type JsonRecord, recordOf, recordsOf } from '../../models/core/json.ts'
+import { type JsonRecord, listOf, recordOf, recordsOf } from '../../models/core/json.ts'
 import { isFiniteNumber } from '../../models/core/numbers.ts'
 import { oneLine, textForm } from '../../models/core/text.ts'
 import { analysisOf, onDeviceLabelsOf } from '../../models/discover/post-texts.ts'
@@ -44,6 +44,12 @@ export function analysisTags(post: JsonRecord): string[] {
     wasRead(radar.hookSource) && radar.hook !== 'unknown' && labelOf(RADAR_HOOKS, radar.hook),
     wasRead(radar.formatSource) && radar.format !== 'unknown' && labelOf(RADAR_FORMATS, radar.format),
   ].filter((label): label is string => Boolean(label))
+}
+
+/** Whether no earlier search had found it. */
+export function isFirstFoundBy(post: JsonRecord, searchId: string): boolean {
+  const { researchJobIds, researchJobId } = recordOf(post.raw)
+  return searchId !== '' && (listOf(researchJobIds)[0] ?? researchJobId) === searchId
 }
 
 const factors: Readonly<Record<string, number>> = { k: 1e3, m: 1e6, b: 1e9 }

@@ -223,10 +223,10 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
     if (!task.job) setLeftFailure(task.error)
     // Nothing that is stored speaks of a link.
     if (isTopicActive || looksLikeLink(text)) return
-    typing.current = window.setTimeout(
-      () => change({ presetQuery: text.trim() || null, page: 1 }),
-      TYPING_PAUSE_MS,
-    )
+    const presetQuery = text.trim() || null
+    // All topics together answer to none. At once: by the end of the pause, its person may look at the saved ones.
+    if (scope === 'all' && presetQuery) return change({ presetQuery, scope: 'search' })
+    typing.current = window.setTimeout(() => change({ presetQuery, page: 1 }), TYPING_PAUSE_MS)
   }
   useEffect(() => () => clearTimeout(typing.current), [])
 

@@ -54,3 +54,20 @@ for (const { language, offers } of [
     expect(page.getByRole('button', { name: 'Neu analysieren' }).elements()).toHaveLength(offers)
   })
 }
+
+for (const { post, isReady } of [
+  {
+    post: { id: '1', slides: ['https://p16.tiktokcdn.com/1', 'https://p16.tiktokcdn.com/2'] },
+    isReady: true,
+  },
+  { post: { id: '1' }, isReady: false },
+]) {
+  test(`a post without saved pictures, but with ${post.slides?.length ?? 0} known ones, can be analysed: ${isReady}`, async () => {
+    vi.stubGlobal('fetch', async () => Response.json({ breakdown: null }))
+    await render(<BreakdownPanel post={post} disabled={false} />)
+    const button = page.getByRole('button', { name: 'Analysieren' })
+    await expect.element(button).toBeInTheDocument()
+    expect(button.element().matches(':disabled')).toBe(!isReady)
+    expect(page.getByText('Lade zuerst die Originalbilder.').elements()).toHaveLength(isReady ? 0 : 1)
+  })
+}

@@ -14,6 +14,7 @@ import { Button } from '../../kit/Button.tsx'
 import { Chip } from '../../kit/Chip.tsx'
 import { Skeleton } from '../../kit/Skeleton.tsx'
 import { failureFields } from '../../models/ai/recovery.ts'
+import { listOf } from '../../models/core/json.ts'
 import { MAX_SLIDES } from '../../models/drafts/slide-mapping.ts'
 import type { Breakdown } from '../../models/references/breakdown-taxonomy.ts'
 import { referenceFiles } from '../../models/references/reference-files.ts'
@@ -49,7 +50,8 @@ export function BreakdownPanel({
   const closed = useRef<AbortSignal>(null)
   const path = `posts/${encodeURIComponent(post.id)}/breakdown`
   const { busy, problem } = useOngoingWork(path)
-  const originals = referenceFiles(post).length
+  // Those that are only known are saved first.
+  const originals = Math.max(referenceFiles(post).length, listOf(post.slides).length)
 
   const analyze = async (wish: BreakdownWish, takesUp = false) => {
     if (workOn(path).busy) return

@@ -41,6 +41,7 @@ type Treatment =
   | 'captcha-puzzle'
   | 'login'
   | 'sign-in-page'
+  | 'start-page'
   | 'denied'
   | 'silent'
   | 'changed'
@@ -62,8 +63,11 @@ export function createTikTokLibrary(posts: LibraryPost[]): TikTokLibrary {
   function page(address: URL, treatment?: Exclude<Treatment, 'silent'>): string | PageAnswer | undefined {
     const { pathname, searchParams } = address
     if (treatment === 'sign-in-page') return { location: '/login?redirect_url=%2Fsearch' }
+    // Some who are signed in get there instead.
+    if (treatment === 'start-page') return { location: '/' }
     if (treatment && treatment !== 'changed') return walls[treatment]
     if (pathname === '/login') return '<h1>Log in to TikTok</h1>'
+    if (pathname === '/') return '<h1>For You</h1>'
     if (pathname === '/search/photo') return list({ kind: 'search', isChanged: treatment === 'changed' })
     const [, handle, kind, id] = /^\/@([\w.]+)(?:\/(photo|video)\/(\d+))?\/?$/.exec(pathname) ?? []
     if (handle && !kind) {
