@@ -38,8 +38,7 @@ export async function openMainWindow(program: Program, commands: AppCommands): P
     settings,
     openExternal: program.openExternal,
     openInBrowserView(address) {
-      stack.setBrowserVisible(true)
-      stack.loadResearch(address).catch(() => {})
+      if (!stack.openLink(address)) void program.openExternal(address).catch(() => {})
     },
   })
   appPage.session.on('will-download', (_event, item) => {

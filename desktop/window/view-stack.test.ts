@@ -1,7 +1,7 @@
 import { BaseWindow, WebContentsView } from 'electron'
 import { expect, test, vi } from 'vitest'
 import { openStandin } from '../../tests/support/open-standin.ts'
-import type { AccountController, Parts, PublicationPreview } from '../parts.ts'
+import type { AccountController, Parts, PublicationPreview, ResearchEngine } from '../parts.ts'
 import { desk } from '../standin/desk.ts'
 import { createViewStack } from './view-stack.ts'
 
@@ -48,6 +48,12 @@ test.each([
     expect(stack.lifecycle.researchView().getBounds()).toMatchObject(shown)
   },
 )
+
+test.each([false, true])('a link takes no page away from a search (one works: %s)', (isBusy) => {
+  const stack = aStack(1000, { research: { isBusy: () => isBusy } as ResearchEngine })
+  expect(stack.openLink('https://www.tiktok.com/@maker')).toBe(!isBusy)
+  expect(stack.browserState().browserVisible).toBe(!isBusy)
+})
 
 test('an account is looked at once more before its page is given up', async () => {
   const check = Promise.withResolvers<null>()

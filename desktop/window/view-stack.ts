@@ -34,6 +34,8 @@ export interface ViewStack {
   browserState(): BrowserState
   /** Settles when the document stands. */
   loadResearch(address: string): Promise<void>
+  /** Shows a page that the interface links to. False while a search works there, which would stop for another one. */
+  openLink(address: string): boolean
   /** Puts the research view on another partition. */
   changeResearchPartition(partition: string): WebContentsView
   researchPartition(): string
@@ -169,6 +171,9 @@ export function createViewStack(options: ViewStackOptions): ViewStack {
     announce()
   }
 
+  const loadResearch = (address: string) =>
+    loadUntilDomReady(research.view, address, research.load).catch(forgiveOvertaken)
+
   function noteError(text: string): void {
     error = text
   }
@@ -219,8 +224,14 @@ export function createViewStack(options: ViewStackOptions): ViewStack {
       }
     },
 
-    loadResearch: (address) =>
-      loadUntilDomReady(research.view, address, research.load).catch(forgiveOvertaken),
+    loadResearch,
+
+    openLink(address) {
+      if (parts.research?.isBusy()) return false
+      setBrowserVisible(true)
+      loadResearch(address).catch(() => {})
+      return true
+    },
 
     researchPartition: () => partition,
 

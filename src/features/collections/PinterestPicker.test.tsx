@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { pageWorks } from '../../clients/page-work.ts'
+import { ToastHost } from '../../kit/toasts.tsx'
 import type { ImageCollection } from '../../models/collections/image-collection.ts'
 import { PinterestPicker } from './PinterestPicker.tsx'
 
@@ -49,4 +50,25 @@ test('a link to a board opens it, also as a phone shares it and where words are 
     .poll(() => pinterestSearch.mock.calls)
     .toEqual([[{ boardUrl: 'https://pin.it/4abcDEF', page: 0 }]])
   await expect.element(page.getByRole('textbox', { name: 'Name der Sammlung' })).toHaveValue('')
+})
+
+test('whoever signs in to Pinterest while a search runs in that window hears why it waits', async () => {
+  const closeBrowser = vi.fn(async () => {})
+  vi.stubGlobal('vazuvedDesktop', {
+    pinterestSearch: async () => ({ pins: [], needsLogin: true }),
+    openBrowser: async () => ({ browserVisible: true, url: 'https://www.tiktok.com/search/photo?q=tee' }),
+    closeBrowser,
+  })
+  const picker = <PinterestPicker collections={[]} onClose={() => {}} onImported={() => {}} />
+  await render(
+    <>
+      {picker}
+      <ToastHost />
+    </>,
+  )
+  await page.getByRole('textbox', { name: 'Suchbegriff' }).fill('Tee')
+  await page.getByRole('button', { name: 'Suchen' }).click()
+  await page.getByRole('button', { name: 'In Pinterest anmelden' }).click()
+  await expect.element(page.getByText(/^Gerade läuft .* oder Suche/).first()).toBeVisible()
+  expect(closeBrowser).toHaveBeenCalledOnce()
 })

@@ -188,7 +188,7 @@ export function PinterestPicker({
       {search.limited && !search.needsLogin && search.pins.length > 0 && (
         <p className="pin-picker-note">
           {t('Ohne Pinterest-Anmeldung siehst du nur die ersten Treffer.')}{' '}
-          <Button look="plain" size="compact" onClick={openPinterestLogin}>
+          <Button look="plain" size="compact" onClick={() => void openPinterestLogin()}>
             {t('In Pinterest anmelden')}
           </Button>
         </p>
@@ -260,7 +260,7 @@ function PinGrid({ search, picked, onToggle }: PinGridProps): JSX.Element {
     return (
       <div className="pin-picker-message">
         <strong>{t('Pinterest möchte, dass du dich anmeldest.')}</strong>
-        <Button look="primary" onClick={openPinterestLogin}>
+        <Button look="primary" onClick={() => void openPinterestLogin()}>
           {t('In Pinterest anmelden')}
         </Button>
         <p>{t('Danach hier erneut suchen.')}</p>

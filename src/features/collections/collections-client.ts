@@ -3,10 +3,12 @@ import { apiRequest } from '../../clients/json-request.ts'
 import { madeOnce } from '../../clients/made-once.ts'
 import type { PictureAsset } from '../../clients/picture-upload.ts'
 import { activeWorkspaceId, type BrandRoad } from '../../clients/workspace-scope.ts'
+import { showToast } from '../../kit/toast-stack.ts'
 import { t } from '../../locales/translate.ts'
 import type { CollectionItem, ImageCollection, PinImport } from '../../models/collections/image-collection.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { clamp } from '../../models/core/numbers.ts'
+import { isPinterestUrl } from '../../models/pinterest/pinterest-address.ts'
 import type { PictureSearch, Pin } from '../../models/pinterest/pinterest-dom.ts'
 
 const TIMEOUT_MS = 20_000
@@ -87,8 +89,17 @@ export async function searchPictures({ query, boardUrl, page = 0 }: PictureReque
   }
 }
 
-export function openPinterestLogin(): void {
-  desktopBridge()
-    ?.openBrowser?.('https://www.pinterest.com/login/', { workspaceId: activeWorkspaceId() })
-    .catch(() => {})
+export async function openPinterestLogin(): Promise<void> {
+  const bridge = desktopBridge()
+  const opening = bridge?.openBrowser?.('https://www.pinterest.com/login/', {
+    workspaceId: activeWorkspaceId(),
+  })
+  const shown = await opening?.catch(() => null)
+  if (!shown || isPinterestUrl(shown.url)) return
+  // A search works in that window, and keeps its page.
+  await bridge?.closeBrowser?.().catch(() => {})
+  showToast({
+    tone: 'warn',
+    message: 'Gerade läuft eine Veröffentlichung oder Suche. Versuche es gleich noch einmal.',
+  })
 }
