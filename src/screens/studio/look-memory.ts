@@ -67,7 +67,8 @@ export function createLookMemory(deck: OpenDeck, groundAt: (index: number) => Sl
         const field = isBaseId(id) ? `${id}Color` : 'color'
         const place = elementBox(settled, id)
         const isOfBox = fields[field] === was.fields[field] && isDarkInk(relativeLuminance(fields[field]))
-        if (place && isOfBox) settled = withFields(settled, id, { [field]: wordColor(settled, place, ground) })
+        if (place && isOfBox)
+          settled = withFields(settled, id, { [field]: wordColor(settled, place, ground) })
       }
     }
     return settled

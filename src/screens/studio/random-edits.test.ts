@@ -5,8 +5,8 @@ import { type ChangeDescription, describeEditorChange } from '../../models/edito
 import { createEditorHistory, type EditorHistory } from '../../models/editor/editor-history.ts'
 import { createEditorContext } from '../../models/editor/slide-operations.ts'
 import { TEXT_LOOK_CHOICES } from '../../models/editor/text-look-choices.ts'
-import { normalizeLayers, normalizeReferenceDesign } from '../../models/slide/design-contract.ts'
 import type { LuminanceSample } from '../../models/slide/contrast-sampling.ts'
+import { normalizeLayers, normalizeReferenceDesign } from '../../models/slide/design-contract.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { openStoredSlides, SLIDE_TEXT_LENGTH } from '../../models/slide/stored-slide.ts'
 import { createEditorCommands } from './editor-commands.ts'
@@ -214,16 +214,19 @@ test('an undo leads back to an earlier look, which still gives back what it had 
 test.each([
   ['a dark photo', { mean: 0.15, low: 0.01, high: 0.4 }, '#ffffff'],
   ['a light photo', { mean: 0.8, low: 0.6, high: 0.95 }, '#111118'],
-])('letters of a box that came with the slideshow can be read without it, and new ones, on %s', (_, light, ink) => {
-  const box = { titleTextLook: 'tiktok-box', titleBoxColor: '#ffffff', titleColor: '#000000' }
-  const slide = { title: 'One', body: '', image: '/media/night.jpg', design: box }
-  const { deck, commands } = openDeck(openStoredSlides([slide]), light)
-  commands.addText()
-  expect(deck.slide()?.layers[0]).toMatchObject({ color: ink })
-  deck.drawn()
-  commands.setSlideLook({ look: null })
-  expect(deck.slide()?.design).toMatchObject({ titleColor: ink })
-})
+])(
+  'letters of a box that came with the slideshow can be read without it, and new ones, on %s',
+  (_, light, ink) => {
+    const box = { titleTextLook: 'tiktok-box', titleBoxColor: '#ffffff', titleColor: '#000000' }
+    const slide = { title: 'One', body: '', image: '/media/night.jpg', design: box }
+    const { deck, commands } = openDeck(openStoredSlides([slide]), light)
+    commands.addText()
+    expect(deck.slide()?.layers[0]).toMatchObject({ color: ink })
+    deck.drawn()
+    commands.setSlideLook({ look: null })
+    expect(deck.slide()?.design).toMatchObject({ titleColor: ink })
+  },
+)
 
 test('a text style takes the box of another one off, and its black letters with it', () => {
   const design = { titleFontStyle: 'serif', titleColor: '#ffffff', titleShadow: true }
