@@ -29,10 +29,9 @@ export function readableInk(backgroundLuminance: number | null): string {
   return ratio(LIGHT_INK) >= ratio(DARK_INK) ? LIGHT_INK : DARK_INK
 }
 
-/** For words across a whole picture: the ink that stands out better where it does so least. */
-export function readableInkOver({ low, high }: LuminanceSample): string {
-  const onDarkest = contrastRatio(relativeLuminance(DARK_INK), low) ?? 0
-  return (contrastRatio(1, high) ?? 0) >= onDarkest ? LIGHT_INK : DARK_INK
+/** White, as words on photos mostly are, unless the photo is too light for it. */
+export function inkOnPhoto({ mean }: LuminanceSample): string {
+  return (contrastRatio(1, mean) ?? 0) >= LINT_MIN_CONTRAST ? LIGHT_INK : DARK_INK
 }
 
 /** Whether letters are too dark to stand out from a dark shadow or ground. */

@@ -1,6 +1,6 @@
 import { deepEqual } from '../../models/core/deep-values.ts'
 import { roundTo } from '../../models/core/numbers.ts'
-import { readableInkOver } from '../../models/design-check/contrast.ts'
+import { inkOnPhoto } from '../../models/design-check/contrast.ts'
 import { isBaseId, layerOf, patchLayer, textOf } from '../../models/editor/slide-elements.ts'
 import type { LuminanceSample } from '../../models/slide/contrast-sampling.ts'
 import { repairDesign } from '../../models/slide/design-contract.ts'
@@ -115,7 +115,7 @@ export function wordColor(slide: Slide, place: Frame, { theme, lightBehind }: Sl
   if (isBare(slide)) return readableColor(slide.design)
   const light = slide.design && lightBehind(place)
   const themeInk = theme === 'dark' || theme === 'blue' ? '#ffffff' : '#20214e'
-  return slide.design?.ink ?? (light ? readableInkOver(light) : themeInk)
+  return slide.design?.ink ?? (light ? inkOnPhoto(light) : themeInk)
 }
 
 /** At a point, or where the slide has room. */

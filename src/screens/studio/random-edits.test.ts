@@ -212,7 +212,7 @@ test('an undo leads back to an earlier look, which still gives back what it had 
 })
 
 test.each([
-  ['a dark photo', { mean: 0.15, low: 0.01, high: 0.4 }, '#ffffff'],
+  ['a dark photo', { mean: 0.15, low: 0.01, high: 0.8 }, '#ffffff'],
   ['a light photo', { mean: 0.8, low: 0.6, high: 0.95 }, '#111118'],
 ])(
   'letters of a box that came with the slideshow can be read without it, and new ones, on %s',
