@@ -19,6 +19,7 @@ import { carouselLexiconMetadata } from '../../src/models/creator/editorial-lexi
 import { offlineDeck } from '../../src/models/creator/offline-deck.ts'
 import { outlineOf } from '../../src/models/creator/offline-outline.ts'
 import { withPlannedWords } from '../../src/models/creator/picture-scene.ts'
+import { onGround } from '../../src/models/creator/preview-deck.ts'
 import { normalizeHookStyle } from '../../src/models/creator/series.ts'
 import {
   type GenerationSource,
@@ -146,7 +147,11 @@ export function createStudioGeneration({
     if (!isFreeform) return linkedToSource(await generate(request, { signal }), request)
     const plan = await generate({ task: 'creator-plan', ...request }, { signal })
     const planned = prepareCreatorSlides(plan, request).map(withPlannedWords)
-    const slides = assignCollectionPhotos(planned, takePhotos(slideCount))
+    const pictured = assignCollectionPhotos(planned, takePhotos(slideCount))
+    // Without photos, slides stand on the colour that the preview has shown.
+    const slides = pictured.map((slide) =>
+      slide.image ? slide : { ...slide, design: onGround(slide.design, creatorOptions) },
+    )
     return { ...plan, slides, carouselLexicon: carouselLexiconMetadata(request) }
   }
 }

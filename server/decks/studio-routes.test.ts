@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { JsonRecord } from '../../src/models/core/json.ts'
+import { styleCoverSlide } from '../../src/models/creator/preview-deck.ts'
 import { normalizeWorkspaceId, type Workspace } from '../../src/models/workspace/workspaces.ts'
 import { type ServedRoutes, serveRoutes } from '../../tests/support/serve-routes.ts'
 import { openDocumentStore } from '../core/document-store.ts'
@@ -82,6 +83,13 @@ test('an idea gets texts, its look and the photos of a collection', async () => 
   })
   const late = await write({ ai: true, slideCount: 3, creatorOptions: { photos } })
   expect(late.body.slides).toMatchObject(Array(3).fill({ image: '/media/own.jpg' }))
+})
+
+test('a slideshow of words alone stands on the colour that its preview has shown', async () => {
+  const creatorOptions = { style: 'editorial', mood: 'mystic' }
+  const { body } = await write({ ai: true, slideCount: 2, creatorOptions })
+  const { design } = styleCoverSlide({ creatorOptions })
+  expect(body.slides).toMatchObject(Array(2).fill({ image: '', design: { background: design.background } }))
 })
 
 test('texts for a captured post know which original they stand for', async () => {

@@ -84,7 +84,7 @@ export function VideoSample() {
     change: setProject,
     gesture: undefined,
     preview: nothing,
-    setSlide: nothing,
+    setLook: nothing,
   }
   return (
     <StudioContext value={studio}>

@@ -37,7 +37,7 @@ function Studio(): JSX.Element {
     change: setProject as () => void,
     gesture: { begin() {}, end() {} },
     preview() {},
-    setSlide() {},
+    setLook() {},
   }
   return (
     <StudioContext value={studio}>

@@ -11,8 +11,8 @@ import { RangeRow } from '../../kit/inspector/SliderNumberField.tsx'
 import { LinkButton } from '../../kit/TextLink.tsx'
 import { getFormattingLocale } from '../../locales/translate.ts'
 import { TEXT_LOOK_CHOICES } from '../../models/editor/text-look-choices.ts'
-import type { Slide } from '../../models/slide/slide-types.ts'
-import { applyTikTokLookToSlide, slideHasLookText, slideTikTokLook } from '../../models/slide/text-looks.ts'
+import type { Slide, TextLook } from '../../models/slide/slide-types.ts'
+import { slideHasLookText, slideTikTokLook } from '../../models/slide/text-looks.ts'
 import {
   ANIMATION_COMBOS,
   ANIMATION_PRESETS,
@@ -47,7 +47,7 @@ import { TRANSITION_DRAG_TYPE } from './TimelineTracks.tsx'
 /** The chosen shot: how long it stays, how it leads on, and how its texts look and move. */
 export function SlideInspector({ shot }: { shot: PlacedShot | undefined }): JSX.Element {
   const { t } = useLocale()
-  const { project, slides, change, setSlide } = useStudio()
+  const { project, slides, change, setLook } = useStudio()
   if (!shot) return <p className="video-hint">{t('Slide in der Zeitleiste wählen')}</p>
   const slide = slides[shot.slideIndex]
   const isLast = shot.index === project.shots.length - 1
@@ -82,7 +82,7 @@ export function SlideInspector({ shot }: { shot: PlacedShot | undefined }): JSX.
       </section>
       {!isLast && <TransitionField shot={shot} />}
       {slide && slideHasLookText(slide) && (
-        <TextLookField slide={slide} onChange={(next) => setSlide(shot.slideIndex, next)} />
+        <TextLookField slide={slide} onChange={(look) => setLook(shot.slideIndex, look)} />
       )}
       {slide && textLayerKeys(slide).length > 0 && (
         <TextMotion key={shot.slideKey} shot={shot} slide={slide} />
@@ -149,7 +149,13 @@ function TransitionField({ shot }: { shot: PlacedShot }): JSX.Element {
 }
 
 /** Changes the slide itself, in the slideshow too. */
-function TextLookField({ slide, onChange }: { slide: Slide; onChange: (slide: Slide) => void }): JSX.Element {
+function TextLookField({
+  slide,
+  onChange,
+}: {
+  slide: Slide
+  onChange: (look: TextLook | null) => void
+}): JSX.Element {
   const { t } = useLocale()
   const look = slideTikTokLook(slide)
   return (
@@ -162,7 +168,7 @@ function TextLookField({ slide, onChange }: { slide: Slide; onChange: (slide: Sl
               type="radio"
               name="video-text-look"
               checked={choice.look === look}
-              onChange={() => onChange(applyTikTokLookToSlide(slide, choice.look))}
+              onChange={() => onChange(choice.look)}
             />
             <span className="choice-look-picture" data-look={choice.id} aria-hidden="true">
               <b>Aa</b>

@@ -163,7 +163,7 @@ function StudioPage(props: VideoStudioPageProps): JSX.Element {
     change: looks.change,
     gesture: session.gesture,
     preview: hover.preview,
-    setSlide: looks.setSlide,
+    setLook: looks.setLook,
   }
   const inspector = (
     <VideoInspector

@@ -1,6 +1,6 @@
 import { createContext, useContext } from 'react'
 import type { EditSteps } from '../../kit/inspector/edit-steps.ts'
-import type { Slide } from '../../models/slide/slide-types.ts'
+import type { Slide, TextLook } from '../../models/slide/slide-types.ts'
 import type { VideoProject } from '../../models/video/video-project.ts'
 import type { Playhead } from './playhead.ts'
 
@@ -25,7 +25,7 @@ export interface Studio {
   /** Makes one undo step of a drag. */
   gesture: EditSteps['gesture']
   preview: (choice: ChoicePreview | null) => void
-  setSlide: (index: number, slide: Slide) => void
+  setLook: (index: number, look: TextLook | null) => void
 }
 
 export const StudioContext = createContext<Studio | null>(null)

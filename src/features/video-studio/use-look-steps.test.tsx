@@ -7,7 +7,8 @@ import { openProjectSession } from './project-autosave.ts'
 import { useLookSteps } from './use-look-steps.ts'
 
 test('"Undo" takes back what was done last, also after a long evening', async () => {
-  const first = [aSlide({ title: 'One' }), aSlide({ title: 'Two' })]
+  const design = { titleFontStyle: 'serif', titleColor: '#ffffff' } as const
+  const first = [aSlide({ title: 'One', design }), aSlide({ title: 'Two' })]
   const session = openProjectSession({ draftId: null, slides: () => first, notify: () => {} })
   const studio = await renderHook(() => {
     const [slides, setSlides] = useState(first)
@@ -19,12 +20,17 @@ test('"Undo" takes back what was done last, also after a long evening', async ()
     studio.act(() =>
       now().steps.change((film) => rippleResize(film, film.shots[0]!.id, film.shots[0]!.durationMs + 10)),
     )
-  const seen = () => [now().film.present.shots[0]?.durationMs, now().slides[0]?.body]
+  const seen = () => [now().film.present.shots[0]?.durationMs, now().slides[0]?.design]
 
   for (let step = 0; step < 100; step++) await lengthen()
   const before = seen()
-  await studio.act(() => now().steps.setSlide(0, aSlide({ title: 'One', body: 'New' })))
+  await studio.act(() => now().steps.setLook(0, 'tiktok-box'))
   const changed = seen()
+  // Back to a text without a look: in its own colour, not in the black letters of the box.
+  await studio.act(() => now().steps.setLook(0, null))
+  expect(seen()).toEqual(before)
+  await studio.act(() => now().steps.undo())
+  expect(seen()).toEqual(changed)
   await lengthen()
   await studio.act(() => now().steps.undo())
   expect(seen()).toEqual(changed)

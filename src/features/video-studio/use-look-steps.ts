@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { joinSlide } from '../../models/drafts/join-slide.ts'
-import type { Slide } from '../../models/slide/slide-types.ts'
+import type { Slide, TextLook } from '../../models/slide/slide-types.ts'
+import { applyTikTokLookToSlide, slideTikTokLook } from '../../models/slide/text-looks.ts'
 import type { ProjectSession, ProjectState } from './project-autosave.ts'
 
 interface LookStep {
@@ -31,6 +32,14 @@ export function useLookSteps({ session, film, slides, setSlides }: LookSteps) {
   const next = undone.at(-1)
   const isLookNext = next !== undefined && (next.filmSteps <= film.steps || !film.canRedo)
 
+  /** A look replaces font, colour and alignment: taking it off brings them back, as in the editor. */
+  const withoutLook = (slideKey: string | undefined, slide: Slide): Slide | null => {
+    const steps = looks.filter((step) => step.slideKey === slideKey)
+    const [first, latest] = [steps[0], steps.at(-1)]
+    if (!first || !latest || slideTikTokLook(first.before) !== null) return null
+    return joinSlide({ base: latest.after, mine: first.before, theirs: slide }, 'undo') as Slide
+  }
+
   const turn = ({ slideKey }: LookStep, base: Slide, mine: Slide) => {
     const index = shots.find((shot) => shot.slideKey === slideKey)?.slideIndex
     if (index === undefined) return
@@ -46,10 +55,12 @@ export function useLookSteps({ session, film, slides, setSlides }: LookSteps) {
       setUndone([])
       session.change(film)
     },
-    setSlide(index: number, after: Slide): void {
+    setLook(index: number, look: TextLook | null): void {
       const slideKey = shots.find(({ slideIndex }) => slideIndex === index)?.slideKey
       const before = slides[index]
-      if (slideKey && before) setLooks([...looks, { filmSteps: film.steps, slideKey, before, after }])
+      if (!before) return
+      const after = (look === null && withoutLook(slideKey, before)) || applyTikTokLookToSlide(before, look)
+      if (slideKey) setLooks([...looks, { filmSteps: film.steps, slideKey, before, after }])
       setUndone([])
       setSlides((current) => current.with(index, after))
     },

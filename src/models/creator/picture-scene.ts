@@ -1,5 +1,6 @@
 import { clipText } from '../core/clip-text.ts'
 import { oneLine } from '../core/text.ts'
+import { PLANNED_FOR } from '../drafts/kept-idea.ts'
 import { withSubject } from '../drafts/source-snapshot.ts'
 import { mainWords } from '../slide/slide-words.ts'
 
@@ -21,8 +22,6 @@ interface PlannedPicture extends SlideWords {
   imagePrompt?: string
   sceneWords?: SlideWords
 }
-
-const PLANNED_FOR = / Planned for: “(.*)”$/s
 
 /** An idea as its person reads it. Once they write on it, it is theirs, whatever their slide says. */
 export const readableIdea = (idea: string): string => idea.replace(PLANNED_FOR, '')

@@ -278,7 +278,7 @@ export function lookSampleSlide(
 }
 
 /** Lets the mood's colour stand in for a photo; a page of notes stays white. */
-const onGround = (design: SlideDesign, { style, mood }: CreatorOptions): SlideDesign =>
+export const onGround = (design: SlideDesign, { style, mood }: CreatorOptions): SlideDesign =>
   creatorStyle(style)?.page === 'notes' ? design : { ...design, background: moodGround(mood) }
 
 export interface StyleCoverOptions {

@@ -1,6 +1,6 @@
 import { clamp, isFiniteNumber } from '../core/numbers.ts'
 import { isColor } from '../slide/colors.ts'
-import { pixelLuminance } from '../slide/contrast-sampling.ts'
+import { type LuminanceSample, pixelLuminance } from '../slide/contrast-sampling.ts'
 import { OVERLAY_STEPS, type OverlayStep, overlayAlpha } from '../slide/photo-overlay.ts'
 
 /** The smallest contrast that text on a slide may have; a shadow makes up for some of it. */
@@ -27,6 +27,11 @@ export function contrastRatio(a: number | null, b: number | null): number | null
 export function readableInk(backgroundLuminance: number | null): string {
   const ratio = (ink: string) => contrastRatio(relativeLuminance(ink), backgroundLuminance) ?? 0
   return ratio(LIGHT_INK) >= ratio(DARK_INK) ? LIGHT_INK : DARK_INK
+}
+
+/** White, as words on photos mostly are, unless the photo is too light for it. */
+export function inkOnPhoto({ mean }: LuminanceSample): string {
+  return (contrastRatio(1, mean) ?? 0) >= LINT_MIN_CONTRAST ? LIGHT_INK : DARK_INK
 }
 
 /** Whether letters are too dark to stand out from a dark shadow or ground. */

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { getCurrentLocale, setCurrentLocale } from '../../locales/translate.ts'
+import { OWN_SUBJECT, withPlannedWords } from '../creator/picture-scene.ts'
 import {
   displayDate,
   displayRelativeDate,
@@ -54,6 +55,7 @@ test('recent days have names, even over midnight', () => {
 
 describe('what a draft lacks', () => {
   const text = { title: 'Titel' }
+  const ownSubject = { ...text, body: '', imagePrompt: `${OWN_SUBJECT}. Scene: Meer` }
   const states = [
     { draft: {}, detail: 'Noch keine Slides' },
     { draft: { slides: [text, {}, { body: ' ' }] }, detail: '2 leere Slides' },
@@ -63,6 +65,7 @@ describe('what a draft lacks', () => {
       detail: '1 leere Slide',
     },
     { draft: { slides: [{ ...text, imagePrompt: 'Meer' }] }, detail: '1 geplantes Bild fehlt' },
+    { draft: { slides: [withPlannedWords(ownSubject)] }, detail: 'Texte ohne Hintergrundbilder' },
     {
       draft: { image: '/media/a.png', slides: [{ ...text, imagePrompt: 'Meer' }] },
       detail: 'Vor Veröffentlichung ansehen',

@@ -5,6 +5,7 @@ import { oneLine, textForm } from '../core/text.ts'
 import { HOOK_STYLES } from '../creator/series.ts'
 import { mainWords } from '../slide/slide-words.ts'
 import { plainText } from '../slide/text-spans.ts'
+import { PLANNED_FOR } from './kept-idea.ts'
 
 /** What a draft lacks, as far as its structure tells. A picture that is there is no approval of what it shows. */
 export interface DraftContentState {
@@ -105,7 +106,9 @@ export function draftContentState(draft: JsonRecord): DraftContentState {
   const empty = slides.filter((slide) => !draft.image && isEmptySlide(slide)).length
   if (empty > 0) return unfinished(empty === 1 ? '1 leere Slide' : `${empty} leere Slides`)
 
-  const missing = slides.filter((slide) => !isBlank(slide.imagePrompt) && !slide.image && !draft.image).length
+  const isMissing = ({ image, imagePrompt }: JsonRecord) =>
+    !image && !isBlank(imagePrompt) && !PLANNED_FOR.test(textForm(imagePrompt))
+  const missing = draft.image ? 0 : slides.filter(isMissing).length
   if (missing > 0) {
     return {
       kind: 'unfinished',

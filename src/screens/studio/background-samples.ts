@@ -1,7 +1,6 @@
 import { useEffect, useMemo, useState } from 'react'
 import { whenIdle } from '../../clients/when-idle.ts'
 import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
-import type { LintOptions } from '../../models/design-check/issues.ts'
 import {
   backgroundSignature,
   type LuminanceSample,
@@ -71,8 +70,10 @@ function keepSample(signature: string, sample: Uint8ClampedArray | null): void {
   }
 }
 
+export type BackgroundLuminance = (slideIndex: number, box: Frame) => LuminanceSample | null
+
 /** Tells how light the background under a text is. A new function comes whenever it knows more. */
-export function useBackgroundLuminance(deck: Deck): NonNullable<LintOptions['luminance']> {
+export function useBackgroundLuminance(deck: Deck): BackgroundLuminance {
   const { slides, theme, studioImage, brand } = deck
   const [passes, setPasses] = useState(0)
 

@@ -75,7 +75,7 @@ test('a photo that takes the place of another one is not cropped as that one was
 test('a new text can be read on a slide without a picture, whatever the theme', () => {
   const color = (design: object, image = '') => {
     const [empty] = openStoredSlides([{ title: '', body: '', image, design }])
-    const layer = newTextLayer(empty!, { text: 'New', theme: 'photo' })
+    const layer = newTextLayer(empty!, { text: 'New', theme: 'photo', lightBehind: () => null })
     return layer.type === 'text' && layer.color
   }
   expect(color({ layout: 'centered' })).toBe('#ffffff')

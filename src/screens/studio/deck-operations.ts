@@ -1,6 +1,8 @@
 import { deepEqual } from '../../models/core/deep-values.ts'
 import { roundTo } from '../../models/core/numbers.ts'
+import { inkOnPhoto } from '../../models/design-check/contrast.ts'
 import { isBaseId, layerOf, patchLayer, textOf } from '../../models/editor/slide-elements.ts'
+import type { LuminanceSample } from '../../models/slide/contrast-sampling.ts'
 import { repairDesign } from '../../models/slide/design-contract.ts'
 import { keepUnderlined, withoutUnderline } from '../../models/slide/editorial-underline.ts'
 import { createLayerId, MAX_LAYERS, normalizeClientLayers } from '../../models/slide/layers.ts'
@@ -102,10 +104,24 @@ const isBare = ({ design, image }: Slide) =>
 const inkOn = (slide: Slide) =>
   slide.design?.ink && isBare(slide) ? readableColor(slide.design) : slide.design?.ink
 
+export interface SlideGround {
+  theme: string
+  /** How light the picture behind a place is, as far as that is known. */
+  lightBehind: (place: Frame) => LuminanceSample | null
+}
+
+/** In which colour words can be read at a place of the slide, without a look that helps them. */
+export function wordColor(slide: Slide, place: Frame, { theme, lightBehind }: SlideGround): string {
+  if (isBare(slide)) return readableColor(slide.design)
+  const light = slide.design && lightBehind(place)
+  const themeInk = theme === 'dark' || theme === 'blue' ? '#ffffff' : '#20214e'
+  return slide.design?.ink ?? (light ? inkOnPhoto(light) : themeInk)
+}
+
 /** At a point, or where the slide has room. */
 export function newTextLayer(
   slide: Slide,
-  { text, theme, at }: { text: string; theme: string; at?: { x: number; y: number } },
+  { text, at, ...ground }: { text: string; at?: { x: number; y: number } } & SlideGround,
 ): SlideLayer {
   const size = at ? { width: 0.62, height: 0.09 } : { width: 0.36, height: 0.07 }
   const onSlide = (value: number, length: number) =>
@@ -113,7 +129,6 @@ export function newTextLayer(
   const place = at
     ? { x: onSlide(at.x, size.width), y: onSlide(at.y, size.height) }
     : placeTextLayer(slide.layers, referenceTextGeometry({ ...slide, layers: [] }), size)
-  const themeInk = theme === 'dark' || theme === 'blue' ? '#ffffff' : '#20214e'
   return {
     id: createLayerId(),
     type: 'text',
@@ -124,7 +139,7 @@ export function newTextLayer(
     font: 'classic',
     weight: 400,
     size: 36,
-    color: inkOn(slide) ?? (isBare(slide) ? readableColor(slide.design) : themeInk),
+    color: wordColor(slide, { ...place, ...size }, ground),
     align: 'left',
     shadow: false,
   }

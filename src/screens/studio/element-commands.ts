@@ -45,7 +45,7 @@ import {
   pasteElements,
 } from './element-clipboard.ts'
 import { textLength, writeElementText } from './element-texts.ts'
-import type { EditorHost, OpenDeck } from './open-deck.ts'
+import { type EditorHost, groundOf, type OpenDeck } from './open-deck.ts'
 import { copyElementStyle, pasteElementStyle } from './style-copy.ts'
 import { checkedPlatform } from './use-deck-checks.ts'
 
@@ -121,7 +121,7 @@ export function createElementCommands(host: EditorHost, deck: OpenDeck): Element
     addText(at) {
       const slide = deck.slide()
       if (!slide || !hasRoom()) return
-      const layer = newTextLayer(slide, { text: t(NEW_TEXT), theme: host.props().theme, at })
+      const layer = newTextLayer(slide, { text: t(NEW_TEXT), at, ...groundOf(host, deck.index()) })
       replaceSlide((current) => addLayer(current, layer))
       host.update({
         selectedId: layer.id,

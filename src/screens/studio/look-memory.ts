@@ -1,10 +1,11 @@
 import { type JsonRecord, recordOf } from '../../models/core/json.ts'
-import { isBaseId } from '../../models/editor/slide-elements.ts'
+import { isDarkInk, relativeLuminance } from '../../models/design-check/contrast.ts'
+import { elementBox, isBaseId } from '../../models/editor/slide-elements.ts'
 import { createSlideKeys } from '../../models/editor/slide-keys.ts'
 import type { Slide, TextRole } from '../../models/slide/slide-types.ts'
 import { isBoxedLook } from '../../models/slide/text-looks.ts'
 import { measureContext } from '../../render/page-fonts.ts'
-import { withDesign, withLayer } from './deck-operations.ts'
+import { type SlideGround, withDesign, withLayer, wordColor } from './deck-operations.ts'
 import type { OpenDeck } from './open-deck.ts'
 
 /** What a look sets beside itself. */
@@ -30,14 +31,15 @@ export type LookMemory = (slides: readonly Slide[], changed: Slide[]) => Slide[]
 
 /**
  * A look replaces font, colour and alignment of its text. While the deck is open, taking it off brings them back,
- * except for what was changed since.
+ * except for what was changed since. The black letters of a box that came with the slideshow stay only where they can be
+ * read without it.
  */
-export function createLookMemory(deck: OpenDeck): LookMemory {
+export function createLookMemory(deck: OpenDeck, groundAt: (index: number) => SlideGround): LookMemory {
   const keys = createSlideKeys()
   const memory = new Map<string, Remembered>()
   deck.follow(keys.follow)
 
-  function settle(key: number, before: Slide, after: Slide): Slide {
+  function settle(key: number, before: Slide, after: Slide, ground: SlideGround): Slide {
     const earlier = new Map(textStyles(before).map((style) => [style.id, style]))
     let settled = after
     for (const { id, look, fields } of textStyles(after)) {
@@ -61,6 +63,12 @@ export function createLookMemory(deck: OpenDeck): LookMemory {
           id,
           Object.fromEntries(untouched.map((field) => [field, known.plain[field]])),
         )
+      } else if (isBoxedLook(was.look)) {
+        const field = isBaseId(id) ? `${id}Color` : 'color'
+        const place = elementBox(settled, id)
+        const isOfBox = fields[field] === was.fields[field] && isDarkInk(relativeLuminance(fields[field]))
+        if (place && isOfBox)
+          settled = withFields(settled, id, { [field]: wordColor(settled, place, ground) })
       }
     }
     return settled
@@ -70,7 +78,7 @@ export function createLookMemory(deck: OpenDeck): LookMemory {
     const places = keys.follow(slides)
     return changed.map((after, index) => {
       const before = slides[index]
-      return before && before !== after ? settle(places[index]!, before, after) : after
+      return before && before !== after ? settle(places[index]!, before, after, groundAt(index)) : after
     })
   }
 }

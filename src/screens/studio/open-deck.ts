@@ -8,7 +8,7 @@ import { normalizeCrop, shownCrop } from '../../models/slide/photo-crop.ts'
 import type { Slide, SlideDesign } from '../../models/slide/slide-types.ts'
 import { measureContext } from '../../render/page-fonts.ts'
 import type { ViewportCommands } from './canvas/canvas-viewport.ts'
-import { storable, withDesign } from './deck-operations.ts'
+import { type SlideGround, storable, withDesign } from './deck-operations.ts'
 import type { EditorState } from './editor-state.ts'
 import type { DeckChecks } from './use-deck-checks.ts'
 
@@ -21,6 +21,11 @@ export interface EditorHost {
   viewport(): ViewportCommands | null
   checks(): DeckChecks
 }
+
+export const groundOf = (host: EditorHost, index: number): SlideGround => ({
+  theme: host.props().theme,
+  lightBehind: (place) => host.checks().luminance(index, place),
+})
 
 /** The deck as the commands see it: with what they have just changed, before it is drawn. */
 export interface OpenDeck {

@@ -5,6 +5,7 @@ import { type ChangeDescription, describeEditorChange } from '../../models/edito
 import { createEditorHistory, type EditorHistory } from '../../models/editor/editor-history.ts'
 import { createEditorContext } from '../../models/editor/slide-operations.ts'
 import { TEXT_LOOK_CHOICES } from '../../models/editor/text-look-choices.ts'
+import type { LuminanceSample } from '../../models/slide/contrast-sampling.ts'
 import { normalizeLayers, normalizeReferenceDesign } from '../../models/slide/design-contract.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { openStoredSlides, SLIDE_TEXT_LENGTH } from '../../models/slide/stored-slide.ts'
@@ -16,7 +17,7 @@ import { createOpenDeck } from './open-deck.ts'
 const icon = { kind: 'icon', name: 'heart' } as const
 
 /** The editor's commands on a deck of its own, without a page. */
-function openDeck(slides: Slide[]) {
+function openDeck(slides: Slide[], light: LuminanceSample | null = null) {
   const editor = createEditorContext()
   const { slideKeys } = editor
   let props = {
@@ -57,7 +58,7 @@ function openDeck(slides: Slide[]) {
     },
     history: () => history as never,
     viewport: () => null,
-    checks: () => null as never,
+    checks: () => ({ luminance: () => light }) as never,
   }
   const deck = createOpenDeck(host)
   history.setRestore(deck.restore)
@@ -209,6 +210,23 @@ test('an undo leads back to an earlier look, which still gives back what it had 
   commands.setSlideLook({ look: null })
   expect(deck.slide()?.design).toMatchObject({ titleColor: '#ffffff', titleFontWeight: 500 })
 })
+
+test.each([
+  ['a dark photo', { mean: 0.15, low: 0.01, high: 0.8 }, '#ffffff'],
+  ['a light photo', { mean: 0.8, low: 0.6, high: 0.95 }, '#111118'],
+])(
+  'letters of a box that came with the slideshow can be read without it, and new ones, on %s',
+  (_, light, ink) => {
+    const box = { titleTextLook: 'tiktok-box', titleBoxColor: '#ffffff', titleColor: '#000000' }
+    const slide = { title: 'One', body: '', image: '/media/night.jpg', design: box }
+    const { deck, commands } = openDeck(openStoredSlides([slide]), light)
+    commands.addText()
+    expect(deck.slide()?.layers[0]).toMatchObject({ color: ink })
+    deck.drawn()
+    commands.setSlideLook({ look: null })
+    expect(deck.slide()?.design).toMatchObject({ titleColor: ink })
+  },
+)
 
 test('a text style takes the box of another one off, and its black letters with it', () => {
   const design = { titleFontStyle: 'serif', titleColor: '#ffffff', titleShadow: true }

@@ -21,7 +21,7 @@ import {
 } from './deck-operations.ts'
 import { type EditorCommands, PHONE_EDITOR } from './editor-state.ts'
 import { createLookMemory } from './look-memory.ts'
-import type { EditorHost, OpenDeck } from './open-deck.ts'
+import { type EditorHost, groundOf, type OpenDeck } from './open-deck.ts'
 import { applyTextDesignToAll } from './style-copy.ts'
 
 /** Asks the hook lab for new first lines. */
@@ -52,7 +52,7 @@ export function createStyleCommands(
   deck: OpenDeck,
   ai: Pick<EditorCommands, 'assist'>,
 ): StyleCommands {
-  const rememberLooks = createLookMemory(deck)
+  const rememberLooks = createLookMemory(deck, (index) => groundOf(host, index))
   /** The font that was chosen last, by the key of its slide. */
   const wishedFonts = new Map<number, symbol>()
   const changeLooks = (change: (slides: Slide[]) => Slide[]) =>

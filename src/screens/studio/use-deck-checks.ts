@@ -6,7 +6,7 @@ import { readabilityFonts } from '../../models/slide/readability.ts'
 import type { SafeZonePlatform } from '../../models/slide/safe-zones.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { loadTypographyFonts, measureContext } from '../../render/page-fonts.ts'
-import { useBackgroundLuminance } from './background-samples.ts'
+import { type BackgroundLuminance, useBackgroundLuminance } from './background-samples.ts'
 import { type CheckedFix, fixesNow } from './checked-fixes.ts'
 import type { PublishChannel } from './editor-state.ts'
 import { type PostStatus, postStatus, type QualityScore, qualityScore } from './quality-score.ts'
@@ -18,6 +18,8 @@ export interface DeckChecks {
   status: PostStatus | null
   /** The platform whose controls must stay clear of texts. */
   platform: SafeZonePlatform
+  /** How light the picture behind a place is, once it was measured. */
+  luminance: BackgroundLuminance
   /** Repairs of the last check, as they are for the slides of this moment. */
   fixesNow(fixes: readonly CheckedFix[], slides: Slide[]): CheckedFix[]
 }
@@ -67,6 +69,7 @@ export function useDeckChecks(props: StudioEditorProps, channels: readonly Publi
   return {
     ...rated,
     platform,
+    luminance,
     fixesNow: (fixes, deck) =>
       fixesNow(fixes, {
         checked: checked?.slides ?? [],
