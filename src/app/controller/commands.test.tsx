@@ -495,12 +495,18 @@ test('a draft that goes into the trash leaves the editor, saved as it was', asyn
   expect(app.get().draft).toMatchObject({ slides: [], step: 'brief', draftId: null })
   await app.commands.openDraft(app.get().brandState!.drafts[0]!)
   expect(titles()).toEqual([])
-  // Its notice leads on.
+  // Its notice leads on, and asks before typed words go.
   await render(<ToastHost />)
   service['drafts/trash'] = ({ id }) => ({ ...aDraft(String(id), ['Edited']), trashedAt: null })
   service['drafts/d1'] = () => aDraft('d1', ['Edited'])
-  await page.getByRole('button', { name: 'Wiederherstellen' }).click()
+  const asked = vi.fn(async () => {
+    closeDialog()
+    return true
+  })
+  const closeDialog = enterModalStack(document.createElement('div'), asked)
+  await page.getByRole('button', { name: 'Wiederherstellen', includeHidden: true }).click()
   await vi.waitFor(() => expect(titles()).toEqual(['Edited']))
+  expect(asked).toHaveBeenCalledOnce()
 })
 
 test('whoever restores or opens a slideshow that was deleted for good elsewhere sees it no longer', async () => {

@@ -4,7 +4,7 @@ import { wishFor } from '../../clients/page-wishes.ts'
 import { untilAnswered } from '../../clients/until-answered.ts'
 import type { TranslationState } from '../../features/drafts/TranslationNotice.tsx'
 import type { DraftOpening, ReferencePost } from '../../features/frame/screen-props.ts'
-import { isModalOpen } from '../../kit/modal-stack.ts'
+import { closeDialogs, isModalOpen } from '../../kit/modal-stack.ts'
 import { showToast } from '../../kit/toast-stack.ts'
 import { recoveryOf } from '../../models/ai/recovery.ts'
 import { AppError } from '../../models/core/app-error.ts'
@@ -121,7 +121,8 @@ export function createDraftCommands(app: AppController): DraftCommands {
     const { publish = false, planAt = null, channels, stickers = false } = opening
     if (draft.trashedAt) {
       const restore = async () => {
-        if (await commands.trashDraft(draft, false)) await commands.openDraftById(draft.id, opening)
+        if (!(await closeDialogs()) || !(await commands.trashDraft(draft, false))) return
+        await commands.openDraftById(draft.id, opening)
       }
       return commands.warn(IN_TRASH, {}, { label: 'Wiederherstellen', onClick: () => void restore() })
     }
