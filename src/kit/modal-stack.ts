@@ -15,12 +15,18 @@ const listeners = new Set<() => void>()
 /** What stood in the page before the first dialog opened. */
 const inertBefore = new Map<HTMLElement, boolean>()
 let overflowBefore = ''
+let paddingBefore = ''
 
 /** Puts a dialog on top: everything behind it becomes inert and the page stops scrolling. */
 export function enterModalStack(host: HTMLElement, leave: OpenDialog['leave']): () => void {
   if (dialogs.length === 0) {
-    overflowBefore = document.body.style.overflow
-    document.body.style.overflow = 'hidden'
+    const { style } = document.body
+    overflowBefore = style.overflow
+    paddingBefore = style.paddingRight
+    // The page stays where it is: it would else move into the place of its scrollbar.
+    const scrollbar = innerWidth - document.documentElement.clientWidth
+    if (scrollbar > 0) style.paddingRight = `${scrollbar}px`
+    style.overflow = 'hidden'
   }
   const dialog = { host, leave }
   dialogs.push(dialog)
@@ -52,6 +58,7 @@ function restoreBackground(): void {
   for (const [element, inert] of inertBefore) element.inert = inert
   inertBefore.clear()
   document.body.style.overflow = overflowBefore
+  document.body.style.paddingRight = paddingBefore
 }
 
 export function noteDirtyDialog(host: HTMLElement, isDirty: boolean): void {

@@ -106,7 +106,7 @@ export function DiscoverCard(props: DiscoverCardProps): JSX.Element {
         {handle && <span className="discover-card-handle">@{handle}</span>}
       </p>
       <button type="button" className="discover-card-title" title={title} onClick={inspect}>
-        {title}
+        <span>{title}</span>
       </button>
       {tags.length > 0 && (
         <p className="discover-card-tags" title={t('Aus der Analyse')}>

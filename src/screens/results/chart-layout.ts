@@ -4,7 +4,8 @@ import { metricOf, type ResultPost, timeOf } from '../../models/results/result-t
 import type { ResultsPeriod } from '../../models/results/results-model.ts'
 
 const DAY_MS = 86_400_000
-const MARGIN = { left: 40, right: 10, top: 10, bottom: 8 }
+/** At the left, “100 Tsd.” has room. */
+const MARGIN = { left: 50, right: 10, top: 10, bottom: 8 }
 
 /** Something that may have changed how posts do. */
 export interface ChartMarker {
