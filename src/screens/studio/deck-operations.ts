@@ -362,15 +362,3 @@ export const TEXT_BOX_KEYS = [
   'bodyWidth',
   'bodyHeight',
 ] as const satisfies readonly (keyof SlideDesign)[]
-
-/**
- * For a photo that a slide has just been given: it begins without the crop of the one before. Where the design leaves
- * photos out, it shows below the text of a note, else behind the text.
- */
-export function showPhoto(slide: Slide): Slide {
-  if (!slide.design) return slide
-  const { imageCrop, ...design } = slide.design
-  if (design.imagePlacement !== 'none') return imageCrop ? { ...slide, design } : slide
-  const isNote = slide.layers.some((layer) => 'purpose' in layer && layer.purpose === 'notes-header-rule')
-  return { ...slide, design: { ...design, imagePlacement: isNote ? 'bottom' : 'full' } }
-}

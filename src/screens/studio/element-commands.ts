@@ -18,6 +18,7 @@ import {
   ungroupElements,
 } from '../../models/editor/slide-elements.ts'
 import { MAX_LAYERS } from '../../models/slide/layers.ts'
+import { showPhoto } from '../../models/slide/photo-crop.ts'
 import { safeZoneRects } from '../../models/slide/safe-zones.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { NEW_TEXT } from '../../models/slide/slide-words.ts'
@@ -32,7 +33,6 @@ import {
   newTextLayer,
   removeElements,
   replaceSticker,
-  showPhoto,
   withLayer,
 } from './deck-operations.ts'
 import type { EditorCommands } from './editor-state.ts'
