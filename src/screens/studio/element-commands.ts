@@ -33,6 +33,7 @@ import {
   newTextLayer,
   removeElements,
   replaceSticker,
+  setTextVisible,
   withLayer,
 } from './deck-operations.ts'
 import type { EditorCommands } from './editor-state.ts'
@@ -212,7 +213,7 @@ export function createElementCommands(host: EditorHost, deck: OpenDeck): Element
     setVisible(id, visible) {
       replaceSlide((slide) =>
         isBaseId(id)
-          ? { ...slide, design: { ...slide.design, [`${id}Visible`]: visible } }
+          ? setTextVisible(slide, id, visible, null)
           : withLayer(slide, id, { visible }),
       )
       if (!visible && host.state().selectedId === id) showAdded([])

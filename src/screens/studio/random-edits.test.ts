@@ -92,6 +92,13 @@ test('a sticker that arrives late leaves its person at the text that they have c
   expect(deck.selectedId()).toBe(deck.slide()?.layers[1]?.id)
 })
 
+test('a text that is shown below a heading alone is as readable as that', () => {
+  const design = { titleColor: '#1a1a1a', ink: '#ffffff', bodyVisible: false }
+  const { deck, commands } = openDeck(openStoredSlides([{ title: 'Carrots', body: '', design }]))
+  commands.setVisible('body', true)
+  expect(deck.slide()?.design).toMatchObject({ bodyVisible: true, bodyColor: '#1a1a1a' })
+})
+
 test('of a slide that is split in two, the second has neither the heading nor the line under it', () => {
   const slides = openStoredSlides([{ title: 'One', body: 'First thought. Second thought.', design: {} }])
   const { deck, commands } = openDeck(slides.map((slide) => setUnderlined(slide, true)))
