@@ -212,9 +212,7 @@ export function createElementCommands(host: EditorHost, deck: OpenDeck): Element
     },
     setVisible(id, visible) {
       replaceSlide((slide) =>
-        isBaseId(id)
-          ? setTextVisible(slide, id, visible, null)
-          : withLayer(slide, id, { visible }),
+        isBaseId(id) ? setTextVisible(slide, id, visible, null) : withLayer(slide, id, { visible }),
       )
       if (!visible && host.state().selectedId === id) showAdded([])
     },
