@@ -70,16 +70,18 @@ test('a captured post becomes an own version with its stickers, and one of its p
   expect(first?.imagePrompt).toContain('attached reference')
   expect(imageIdea({ ...first }, 0, 'Nook')).toContain(`Visual subject: ${first?.title}`)
 
-  // In the slideshow as it is by now, the first slide has become the last, and a detail of its picture shows.
-  const imageCrop = { x: 0.2, y: 0.2, zoom: 3 }
-  const cropped = { ...first, design: { ...first?.design, imageCrop } }
-  const moved = { ...draft, basedOn: undefined, slides: [...draft!.slides.slice(1).toReversed(), cropped] }
+  // In the slideshow as it is by now, the first slide has become the last. Of its picture, a detail showed before it
+  // became one of text alone.
+  const hidden = { imageCrop: { x: 0.2, y: 0.2, zoom: 3 }, imagePlacement: 'none' }
+  const textAlone = { ...first, design: { ...first?.design, ...hidden } }
+  const moved = { ...draft, basedOn: undefined, slides: [...draft!.slides.slice(1).toReversed(), textAlone] }
   expect((await service.request('/api/drafts', { body: moved })).status).toBe(200)
   const wish = { body: { jobId: job.id, index: 0, hint: '' }, headers: { 'X-Radarez-Request': randomUUID() } }
   const { body } = await service.request('/api/remix/image', wish)
   expect(body.draftUpdated).toBe(true)
   expect(body.draft.slides[2].image).toBe(body.url)
-  expect(body.draft.slides[2].design.imageCrop).toBeUndefined()
+  const { design } = body.draft.slides[2]
+  expect([design.imageCrop, design.imagePlacement]).toEqual([undefined, 'full'])
   expect(body.url).not.toBe(draft?.slides[0]?.image)
   // Whoever lost the answer asks again, and pays for no other.
   expect((await service.request('/api/remix/image', wish)).body.url).toBe(body.url)

@@ -216,6 +216,19 @@ test('an undone translation takes along title and caption, and is offered again'
   await expect
     .poll(shown)
     .toEqual([`(ES) ${draft.title}`, `(ES) ${draft.caption}`, `(ES) ${cover.title}`, undefined])
+
+  // Who has it in their language already, as from the assistant, is offered no other translation.
+  await head.getByRole('button', { name: /^Undo: / }).click()
+  await translate.waitFor()
+  await expect.poll(shown).toContain(cover.title)
+  const slides = draft.slides.map((slide: object) => ({
+    ...slide,
+    title: 'Lo que me hace bien por la mañana',
+    body: 'No es mucho, pero es todo lo que necesito para el día.',
+    layers: [],
+  }))
+  await service.request('/api/drafts', { body: { ...(await stored(draft.id)), slides } })
+  await translate.waitFor({ state: 'hidden' })
 })
 
 test.for([

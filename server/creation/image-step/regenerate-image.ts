@@ -6,7 +6,7 @@ import { changeTime } from '../../../src/models/drafts/change-time.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import { pendingImageKey } from '../../../src/models/drafts/pending-images.ts'
 import { placeInDraft } from '../../../src/models/remix/deck-texts.ts'
-import { withPhoto } from '../../../src/models/slide/photo-crop.ts'
+import { showPhoto } from '../../../src/models/slide/photo-crop.ts'
 import { mainWords } from '../../../src/models/slide/slide-words.ts'
 import type { CreationRecords } from '../creation-records.ts'
 import type { CreationServices } from '../creation-services.ts'
@@ -103,7 +103,7 @@ export function createRegeneration({ services, records, importPicture }: Regener
       const { draft, place } = shown
       const saved = store.put('draft', {
         ...draft,
-        slides: draft.slides.with(place, withPhoto(draft.slides[place]!, url)),
+        slides: draft.slides.with(place, showPhoto({ ...draft.slides[place]!, image: url })),
         updatedAt: changeTime(records.now(), draft.updatedAt),
       })
       return { url, draft: saved, draftUpdated: true }

@@ -1,9 +1,7 @@
-import { recordOf, recordsOf } from '../../../src/models/core/json.ts'
 import { roundTo } from '../../../src/models/core/numbers.ts'
 import { sharedWords } from '../../../src/models/core/shared-words.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import { normalizeContentLanguage } from '../../../src/models/language/content-language.ts'
-import { writtenLanguage } from '../../../src/models/language/detect-language.ts'
 import { slideWords } from '../../../src/models/slide/slide-words.ts'
 import { plainText } from '../../../src/models/slide/text-spans.ts'
 
@@ -42,12 +40,6 @@ export function publishCopyBasis(
     language: normalizeContentLanguage(language || draft.language) ?? '',
     brand: normalizeSubstance(draft.brand),
   }
-}
-
-/** A template in another language than its brand's, until its person has put their own words in the place of it. */
-export function isUntranslated({ pendingTranslation, slides }: Draft): boolean {
-  const from = normalizeContentLanguage(recordOf(pendingTranslation).from) ?? 'en'
-  return Boolean(pendingTranslation) && writtenLanguage(recordsOf(slides), from) === from
 }
 
 export interface ChangeVerdict {

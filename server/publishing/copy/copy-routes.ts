@@ -6,6 +6,7 @@ import { StorageProblem } from '../../../src/models/core/storage-problem.ts'
 import { textForm } from '../../../src/models/core/text.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import { MAX_SLIDES } from '../../../src/models/drafts/slide-mapping.ts'
+import { isUntranslated } from '../../../src/models/language/detect-language.ts'
 import { copySourceHash } from '../../../src/models/publishing/publication-copy.ts'
 import {
   belongsToWorkspace,
@@ -15,7 +16,6 @@ import {
 import type { DocumentStore } from '../../core/document-store.ts'
 import { body, json } from '../../core/reply.ts'
 import type { RouteHandler } from '../../core/request-road.ts'
-import { isUntranslated } from './copy-basis.ts'
 import type { PublishCopyService } from './publish-copy.ts'
 import { readPublishPreferences, rememberRights } from './publish-preferences.ts'
 import type { SocialCopyJobs } from './social-copy-jobs.ts'

@@ -7,16 +7,11 @@ import { textForm } from '../../../src/models/core/text.ts'
 import { draftTopic } from '../../../src/models/drafts/draft-presentation.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import { MAX_SLIDES } from '../../../src/models/drafts/slide-mapping.ts'
+import { isUntranslated } from '../../../src/models/language/detect-language.ts'
 import { copySourceHash } from '../../../src/models/publishing/publication-copy.ts'
 import { LEGACY_WORKSPACE_ID } from '../../../src/models/workspace/workspaces.ts'
 import type { DocumentStore, PublishCopyHooks } from '../../core/document-store.ts'
-import {
-  type CopyBasis,
-  isUntranslated,
-  publishCopyBasis,
-  quotesOldSlides,
-  substantialChange,
-} from './copy-basis.ts'
+import { type CopyBasis, publishCopyBasis, quotesOldSlides, substantialChange } from './copy-basis.ts'
 import { fallbackPublishCopy } from './copy-texts.ts'
 import {
   applyPublishCopyEdit,

@@ -6,6 +6,7 @@ import { MissingPictures } from '../../features/creation/MissingPictures.tsx'
 import { TranslationNotice } from '../../features/drafts/TranslationNotice.tsx'
 import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
+import { isUntranslated } from '../../models/language/detect-language.ts'
 import type { PublicStoryboard } from '../../models/storyboard/storyboard-cards.ts'
 import StudioEditor from '../../screens/studio/StudioEditor.tsx'
 import {
@@ -182,7 +183,7 @@ function OpenEditor({ app }: { app: AppController }) {
       notices={
         draft.draftId && (
           <>
-            {draft.pendingTranslation && (
+            {draft.pendingTranslation && isUntranslated(draft) && (
               <TranslationNotice
                 {...draft.pendingTranslation}
                 state={draft.translation}

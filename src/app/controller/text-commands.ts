@@ -8,6 +8,7 @@ import { UNREACHABLE } from '../../models/core/unreachable.ts'
 import { IDEA_MIN_LENGTH } from '../../models/creator/create-form.ts'
 import { draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
 import { normalizeTemplateReference } from '../../models/drafts/template-reference.ts'
+import { plainText } from '../../models/slide/text-spans.ts'
 import { loadedAhead } from '../navigation/lazy-screen.ts'
 import { bringHome, isInFront } from '../open-draft/late-answer.ts'
 import {
@@ -195,7 +196,8 @@ export function createTextCommands(app: AppController): TextCommands {
       const isOfOpen = ({ draftId, currentSlides }: JsonRecord) => {
         const sent = recordsOf(currentSlides)
         const isShown = ({ title, body }: JsonRecord, index: number) =>
-          title === slides[index]?.title && body === slides[index]?.body
+          plainText(title) === plainText(slides[index]?.title) &&
+          plainText(body) === plainText(slides[index]?.body)
         return draftId === editor.draftId && sent.length === slides.length && sent.some(isShown)
       }
       const left = own ?? texts.find(isOfOpen)

@@ -22,6 +22,14 @@ describe('the last slide', () => {
       { patch: { text: { body: 'Danke\nSpeicher dir das für später.' } } },
       { patch: { text: { body: 'Danke\nSave this for later.' } } },
     ])
+    // Whoever had the assistant translate them goes on in the new language.
+    const translated = [
+      'What the morning is like',
+      'You only need the time and a cup',
+      'And that is all of it',
+    ]
+    const [tip] = slideshowTips(translated.map((title) => ({ title, body: '' })))[2]!
+    expect(tip?.fix).toMatchObject({ patch: { text: { body: 'Save this for later.' } } })
     expect(rules(deck('Danke').slice(1))).toEqual(['', ''])
     // Its template may show a heading alone, which has no style for a text below it.
     const ask = 'Save this for later.'

@@ -1,5 +1,7 @@
 import { isRecord, listOf, recordOf } from '../core/json.ts'
 import { textForm } from '../core/text.ts'
+import { normalizeContentLanguage } from '../language/content-language.ts'
+import { writtenLanguage } from '../language/detect-language.ts'
 import type { SlideDesign } from '../slide/slide-types.ts'
 import { SLIDE_TEXT_LENGTH } from '../slide/stored-slide.ts'
 import { countWords, READABLE_HOOK_WORDS } from '../slide/text-budget.ts'
@@ -64,8 +66,10 @@ function callToActionTip(slides: readonly CheckedSlide[], language: string): Lin
   const last = slides.at(-1) ?? {}
   const { title, body } = last
   const isHidden = recordOf(last.design).bodyVisible === false
-  const sentence = callToAction(language)
-  if (!sentence || slides.length < 3 || hasCallToAction(title, isHidden ? '' : body)) return []
+  if (slides.length < 3 || hasCallToAction(title, isHidden ? '' : body)) return []
+  const asked = normalizeContentLanguage(language)
+  const sentence = asked && callToAction(writtenLanguage(slides, asked))
+  if (!sentence) return []
   const ended = (text: unknown) => `${textForm(text).trim()}\n${sentence}`.trim()
   // A slide that shows its heading alone has no style for a text below it.
   const isHeading =

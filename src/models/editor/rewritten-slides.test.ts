@@ -21,6 +21,22 @@ describe('new texts', () => {
     expect(mergeRewrittenSlides([], [], written)).toBe(written)
   })
 
+  test('keep the colours of the words that stay, which no AI has to write down', () => {
+    const coloured = (text: string) => `[[#ffd84d|${text}]]`
+    const label = { id: 'starter-tea-2-1', type: 'text', text: `${coloured('Tipp')} 1` } as TextLayer
+    const slide = aSlide({ title: `Der ${coloured('goldene')} Tag`, body: coloured('Tee'), layers: [label] })
+    const [words] = wordsToRewrite([slide])
+    expect(words).toEqual({ title: 'Der goldene Tag', body: 'Tee', texts: ['Tipp 1'] })
+    const answer = { title: 'Eine goldene Stunde', body: 'Kaffee', texts: ['Ein Tipp'] }
+    expect(mergeRewrittenSlides([{ ...slide, ...words }], [slide], [answer])).toMatchObject([
+      {
+        title: `Eine ${coloured('goldene')} Stunde`,
+        body: 'Kaffee',
+        layers: [{ text: `Ein ${coloured('Tipp')}` }],
+      },
+    ])
+  })
+
   test('replace what a template says beside title and body, and nothing that its person has put there', () => {
     const layer = (id: string, text: string) => ({ id, type: 'text', text }) as TextLayer
     const own = layer('text-1', '@fina')

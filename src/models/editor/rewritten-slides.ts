@@ -1,8 +1,10 @@
 import { AppError } from '../core/app-error.ts'
 import { type CurrentSlideText, isTextList, MAX_SLIDES } from '../drafts/slide-mapping.ts'
+import { carryColors } from '../slide/rich-text.ts'
 import type { Slide, SlideLayer } from '../slide/slide-types.ts'
 import { isShownText, sentencesOf } from '../slide/slide-words.ts'
 import { isTextRoleVisible } from '../slide/text-frames.ts'
+import { plainText } from '../slide/text-spans.ts'
 
 export interface GeneratedSlide {
   title: string
@@ -20,22 +22,27 @@ const speaksThroughLayers = (slide: Slide) =>
 /** What an AI writes anew on each slide: its own two texts, and those that came with its template. */
 export function wordsToRewrite(slides: readonly Slide[]): CurrentSlideText[] {
   const layers = slides.map((slide) => slide.layers.filter(isShownText))
-  const written = layers.map((shown) => shown.map(({ text }) => text))
+  const written = layers.map((shown) => shown.map(({ text }) => plainText(text)))
   return slides.map((slide, index) => {
     const isSilent = speaksThroughLayers(slide)
     const texts = isSilent
       ? sentencesOf(written[index]!, written)
-      : layers[index]!.filter(isTemplateText).map(({ text }) => text)
-    const { title, body } = isSilent ? { title: '', body: '' } : slide
+      : layers[index]!.filter(isTemplateText).map(({ text }) => plainText(text))
+    const [title, body] = isSilent ? ['', ''] : [plainText(slide.title), plainText(slide.body)]
     return { title, body, ...(texts.length > 0 && { texts }) }
   })
 }
 
+const isSame = (one: string, other: string) => plainText(one) === plainText(other)
+/** Colours belong to words, of which some may stay. */
+const recoloured = (before: string, written: string) => carryColors(before, plainText(written))
+
 function rewriteLayers(layers: SlideLayer[], sent: readonly string[], written: unknown): SlideLayer[] {
   if (sent.length === 0 || !isTextList(written) || written.length !== sent.length) return layers
   return layers.map((layer) => {
-    const text = layer.type === 'text' && written[sent.indexOf(layer.text)]?.trim()
-    return text ? { ...layer, text } : layer
+    if (layer.type !== 'text') return layer
+    const text = written[sent.findIndex((before) => isSame(before, layer.text))]?.trim()
+    return text ? { ...layer, text: recoloured(layer.text, text) } : layer
   })
 }
 
@@ -73,8 +80,8 @@ export function mergeRewrittenSlides(
       ...written,
       ...slide,
       layers,
-      title: slide.title === sent.title ? written.title : slide.title,
-      body: slide.body === sent.body ? written.body : slide.body,
+      title: isSame(slide.title, sent.title) ? recoloured(slide.title, written.title) : slide.title,
+      body: isSame(slide.body, sent.body) ? recoloured(slide.body, written.body) : slide.body,
     }
   })
 }

@@ -135,6 +135,18 @@ export function writtenLanguage(
   return telling.some(isOnlyIn(asked, detected)) ? asked : detected
 }
 
+/** A template in another language than its brand's, until its person has put other words in the place of it. */
+export function isUntranslated({
+  pendingTranslation,
+  slides,
+}: {
+  pendingTranslation?: unknown
+  slides: readonly object[]
+}): boolean {
+  const from = normalizeContentLanguage(recordOf(pendingTranslation).from) ?? 'en'
+  return Boolean(pendingTranslation) && writtenLanguage(slides, from) === from
+}
+
 /** The language of a text, or nothing when the evidence is weak. Reads its first 6,000 characters. */
 export function detectContentLanguage(value: unknown): ContentLanguage | null {
   const text = String(value ?? '').slice(0, 6000)

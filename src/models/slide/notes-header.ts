@@ -1,3 +1,4 @@
+import { textForm } from '../core/text.ts'
 import type { ContentLanguage } from '../language/content-language.ts'
 import type { LineLayer, TextLayer } from './slide-types.ts'
 
@@ -20,7 +21,7 @@ const NOTES_HEADER: Readonly<Record<ContentLanguage, string>> = {
 }
 
 /** Whether a layer is the way back that such a page shows. It is no part of what the page says. */
-export const isNotesHeader = ({ id }: { id?: unknown }): boolean => /-notes-head-\d+$/.test(String(id))
+export const isNotesHeader = ({ id }: { id?: unknown }): boolean => /-notes-head-\d+$/.test(textForm(id))
 
 interface NotesHeaderOptions {
   /** Begins the ids of the layers. */

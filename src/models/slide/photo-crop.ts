@@ -46,6 +46,18 @@ export function withPhoto<Slide extends { image: string; design?: SlideDesign | 
   return { ...slide, image, design }
 }
 
+/**
+ * For a photo that a slide has just been given: it begins without the crop of the one before. Where the design leaves
+ * photos out, it shows below the text of a note, else behind the text.
+ */
+export function showPhoto(slide: Slide): Slide {
+  if (!slide.design) return slide
+  const { imageCrop, ...design } = slide.design
+  if (design.imagePlacement !== 'none') return imageCrop ? { ...slide, design } : slide
+  const isNote = slide.layers.some((layer) => 'purpose' in layer && layer.purpose === 'notes-header-rule')
+  return { ...slide, design: { ...design, imagePlacement: isNote ? 'bottom' : 'full' } }
+}
+
 /** Whether a slide shows its photo, if it has one. */
 export const showsPhoto = ({ design }: { design?: SlideDesign | null }): boolean =>
   design?.imagePlacement !== 'none'

@@ -3,6 +3,9 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { useLocalJob } from '../../clients/use-local-job.ts'
+import { drawnTextSizing } from '../../models/slide/text-sizing.ts'
+import { measureContext } from '../../render/page-fonts.ts'
+import { useComparison } from './compare-state.ts'
 import RemixCompare from './RemixCompare.tsx'
 
 /** What the page before this one asked for, and got no answer to. */
@@ -88,6 +91,49 @@ test('texts that were being rewritten when the page was loaded anew are waited f
   rewrite()
   await expect.element(page.getByRole('button', { name: 'Alle Slides gesperrt' })).toBeInTheDocument()
   expect(asked).toEqual([[wish.name, wish.body]])
+})
+
+/** Notes how large the first heading is, with each text. */
+function Sizes({ stored, sizes }: { stored: object; sizes: Set<number> }) {
+  const task = useLocalJob('public-adapt')
+  const { adopt } = task
+  useEffect(() => adopt(stored as ReturnType<typeof finished>), [adopt, stored])
+  const { frameAt, selected, select } = useComparison({ task, source: null, notify: unused })
+  const frame = frameAt(0)
+  if (frame?.design) sizes.add(drawnTextSizing(measureContext()!, frame, 'title').fit.size)
+  return (
+    <button type="button" onClick={() => select(1)}>
+      {frame?.design && `Text ${selected + 1}`}
+    </button>
+  )
+}
+
+test('the other text is shown as large as the first: longer words need a taller frame', async () => {
+  const words = { title: 'Tee am Morgen', body: 'Er macht warm.' }
+  const longer = {
+    title: 'Warum niemand die kleine Ecke nutzt',
+    body: 'Eine warme Lampe genügt, jeden Abend.',
+  }
+  const design = {
+    titleFontSize: 72,
+    titleY: 0.2,
+    titleHeight: 0.07,
+    bodyFontSize: 36,
+    bodyY: 0.3,
+    bodyHeight: 0.04,
+  }
+  const variants = [words, longer].map((slide) => ({ slides: [slide] }))
+  const stored = {
+    ...finished(),
+    remix: { ...finished().remix, variantCount: 2, variants },
+    draft: { id: 'd1', updatedAt: '', slides: [{ ...words, image: '', layers: [], design }] },
+  }
+  vi.stubGlobal('fetch', async () => Response.json(stored))
+  const sizes = new Set<number>()
+  await render(<Sizes stored={stored} sizes={sizes} />)
+  await page.getByRole('button', { name: 'Text 1' }).click()
+  await expect.element(page.getByRole('button', { name: 'Text 2' })).toBeInTheDocument()
+  expect([...sizes]).toEqual([72])
 })
 
 test('a version whose images are missing is not announced as ready', async () => {

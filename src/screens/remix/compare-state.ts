@@ -14,6 +14,8 @@ import type { RemixDetails } from '../../models/remix/remix-details.ts'
 import { slideList } from '../../models/remix/remix-labels.ts'
 import { remixSampleRoles } from '../../models/remix/remix-preview.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
+import { fitNewWords } from '../../models/slide/text-auto-fit.ts'
+import { measureContext } from '../../render/page-fonts.ts'
 import { changeWork, useOngoingWork, workOn } from './ongoing-work.ts'
 import { remixSampleSlide } from './remix-sample-slide.ts'
 
@@ -112,7 +114,9 @@ export function useComparison({
     const text = written[index]
     const made = remix?.images?.find((image) => image.index === index)?.url
     if (slide?.design) {
-      return selected === chosen || !text ? slide : { ...slide, title: text.title, body: text.body }
+      if (selected === chosen || !text) return slide
+      const { title, body } = text
+      return fitNewWords(slide, { ...slide, title, body }, { context: measureContext() })
     }
     return text ? remixSampleSlide({ ...text, image: slide?.image || made || '' }, index) : null
   }

@@ -4,6 +4,7 @@ import { setCurrentLocale } from '../../locales/translate.ts'
 import { describeSlide } from '../../models/assistant/describe-slide.ts'
 import { createManualSlide } from '../../models/editor/slide-list.ts'
 import { createEditorContext } from '../../models/editor/slide-operations.ts'
+import { setUnderlined } from '../../models/slide/editorial-underline.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { createEditorSurface } from './assistant-surface.ts'
 import type { EditorState } from './editor-state.ts'
@@ -56,6 +57,14 @@ test('texts keep the colours of the words that stay, and an emptied one is hidde
   expect(titles()).toEqual(['Eins', 'Der [[#ffd84d|goldener]] Morgen'])
   expect(slides()[1]?.design).toMatchObject({ titleVisible: true, bodyVisible: false })
   expect(at()).toBe(1)
+})
+
+test('a heading that the assistant empties takes the line under it along', async () => {
+  const { surface, slides } = openEditor(['Eins'])
+  slides()[0] = setUnderlined({ ...slides()[0]!, body: 'Tee' }, true)
+  expect(slides()[0]?.layers).toHaveLength(1)
+  await surface.apply('editor.setTexts', { changes: [{ slide: 1, title: '' }] })
+  expect(slides()[0]).toMatchObject({ title: '', design: { titleVisible: false }, layers: [] })
 })
 
 test('a text that the assistant adds below a heading alone is as readable as that', async () => {

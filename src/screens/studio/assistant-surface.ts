@@ -16,7 +16,7 @@ import { SLIDE_TEXT_LENGTH } from '../../models/slide/stored-slide.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
 import { measureContext } from '../../render/page-fonts.ts'
 import { CHANGED_MEANWHILE } from './ai-actions.ts'
-import { addSticker, withNewWords } from './deck-operations.ts'
+import { addSticker, removeElements, withNewWords } from './deck-operations.ts'
 import { aspectOf } from './element-commands.ts'
 import type { EditorHost, OpenDeck } from './open-deck.ts'
 import { orderPicture } from './slide-pictures.ts'
@@ -28,21 +28,20 @@ const LOGO_WIDTH = 0.26
 const isText = (value: unknown): value is string => typeof value === 'string'
 const trimmed = (value: unknown) => (isText(value) ? value.trim() : '')
 
-/** New words for a slide. What ends empty is hidden. */
+/** New words for a slide. What ends empty is hidden, as if it was deleted. */
 function rewritten(slide: Slide, texts: { title?: unknown; body?: unknown }): Slide {
   const patch: Partial<Slide> = {}
-  let { design } = slide
+  let shown = slide
   for (const role of ['title', 'body'] as const) {
     const text = texts[role]
     if (!isText(text)) continue
     const words = inOwnLines(text)
     if (words.length > SLIDE_TEXT_LENGTH[role]) tellCutOff(SLIDE_TEXT_LENGTH[role])
     patch[role] = carryColors(slide[role], words)
-    if (!design) continue
-    const isShown = plainText(patch[role]).trim() !== ''
-    design = isShown ? withShownText(design, role) : { ...design, [`${role}Visible`]: false }
+    if (plainText(patch[role]).trim() === '') shown = removeElements(shown, [role])
+    else if (shown.design) shown = { ...shown, design: withShownText(shown.design, role) }
   }
-  return withNewWords({ ...slide, design }, patch, measureContext())
+  return withNewWords(shown, patch, measureContext())
 }
 
 /** What the assistant can do in the open editor. Everything it passes comes from a model's answer. */

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { setUnderlined, underlineLayer } from '../../models/slide/editorial-underline.ts'
+import { showPhoto } from '../../models/slide/photo-crop.ts'
 import { sizingContext } from '../../models/slide/sizing-context.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { openStoredSlides } from '../../models/slide/stored-slide.ts'
@@ -8,7 +9,6 @@ import {
   removeElements,
   setElementLook,
   setSlideLook,
-  showPhoto,
   storable,
   withDesign,
   withLayer,

@@ -1,5 +1,6 @@
 import { deepEqual } from '../../models/core/deep-values.ts'
 import { roundTo } from '../../models/core/numbers.ts'
+import { withShownText } from '../../models/decks/text-styles.ts'
 import { inkOnPhoto } from '../../models/design-check/contrast.ts'
 import { isBaseId, layerOf, patchLayer, textOf } from '../../models/editor/slide-elements.ts'
 import type { LuminanceSample } from '../../models/slide/contrast-sampling.ts'
@@ -15,6 +16,7 @@ import type {
   SlideDesign,
   SlideLayer,
   TextLook,
+  TextRole,
 } from '../../models/slide/slide-types.ts'
 import { isNewText } from '../../models/slide/slide-words.ts'
 import {
@@ -78,6 +80,19 @@ export function withDesign(slide: Slide, patch: DesignPatch, context: MeasureCon
   const changed = storable(slide, { ...slide, design })
   // The frame is fitted to its text where it stands now, and the line under it follows once more.
   return keepUnderlined(changed, autoFitTextFrames(changed, { designKeys: Object.keys(patch) }, { context }))
+}
+
+/** Shows or hides a title or body. Where it is still to be written, its letters suit what they will stand on. */
+export function setTextVisible(
+  slide: Slide,
+  role: TextRole,
+  visible: boolean,
+  context: MeasureContext | null,
+): Slide {
+  const { design } = slide
+  const isNew = visible && design && slide[role].trim() === ''
+  const styled = isNew ? { ...slide, design: withShownText(design, role) } : slide
+  return withDesign(styled, { [`${role}Visible`]: visible }, context)
 }
 
 export function withLayer(slide: Slide, id: string, patch: object): Slide {
@@ -362,15 +377,3 @@ export const TEXT_BOX_KEYS = [
   'bodyWidth',
   'bodyHeight',
 ] as const satisfies readonly (keyof SlideDesign)[]
-
-/**
- * For a photo that a slide has just been given: it begins without the crop of the one before. Where the design leaves
- * photos out, it shows below the text of a note, else behind the text.
- */
-export function showPhoto(slide: Slide): Slide {
-  if (!slide.design) return slide
-  const { imageCrop, ...design } = slide.design
-  if (design.imagePlacement !== 'none') return imageCrop ? { ...slide, design } : slide
-  const isNote = slide.layers.some((layer) => 'purpose' in layer && layer.purpose === 'notes-header-rule')
-  return { ...slide, design: { ...design, imagePlacement: isNote ? 'bottom' : 'full' } }
-}

@@ -18,6 +18,7 @@ import {
   ungroupElements,
 } from '../../models/editor/slide-elements.ts'
 import { MAX_LAYERS } from '../../models/slide/layers.ts'
+import { showPhoto } from '../../models/slide/photo-crop.ts'
 import { safeZoneRects } from '../../models/slide/safe-zones.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { NEW_TEXT } from '../../models/slide/slide-words.ts'
@@ -32,7 +33,7 @@ import {
   newTextLayer,
   removeElements,
   replaceSticker,
-  showPhoto,
+  setTextVisible,
   withLayer,
 } from './deck-operations.ts'
 import type { EditorCommands } from './editor-state.ts'
@@ -211,9 +212,7 @@ export function createElementCommands(host: EditorHost, deck: OpenDeck): Element
     },
     setVisible(id, visible) {
       replaceSlide((slide) =>
-        isBaseId(id)
-          ? { ...slide, design: { ...slide.design, [`${id}Visible`]: visible } }
-          : withLayer(slide, id, { visible }),
+        isBaseId(id) ? setTextVisible(slide, id, visible, null) : withLayer(slide, id, { visible }),
       )
       if (!visible && host.state().selectedId === id) showAdded([])
     },

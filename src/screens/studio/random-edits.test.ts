@@ -7,6 +7,7 @@ import { createEditorContext } from '../../models/editor/slide-operations.ts'
 import { TEXT_LOOK_CHOICES } from '../../models/editor/text-look-choices.ts'
 import type { LuminanceSample } from '../../models/slide/contrast-sampling.ts'
 import { normalizeLayers, normalizeReferenceDesign } from '../../models/slide/design-contract.ts'
+import { setUnderlined } from '../../models/slide/editorial-underline.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { openStoredSlides, SLIDE_TEXT_LENGTH } from '../../models/slide/stored-slide.ts'
 import { createEditorCommands } from './editor-commands.ts'
@@ -58,7 +59,7 @@ function openDeck(slides: Slide[], light: LuminanceSample | null = null) {
     },
     history: () => history as never,
     viewport: () => null,
-    checks: () => ({ luminance: () => light }) as never,
+    checks: () => ({ luminance: () => light, fixesNow: (fixes: unknown) => fixes }) as never,
   }
   const deck = createOpenDeck(host)
   history.setRestore(deck.restore)
@@ -89,6 +90,24 @@ test('a sticker that arrives late leaves its person at the text that they have c
   commands.openTab('stickers')
   await commands.insertSticker(icon)
   expect(deck.selectedId()).toBe(deck.slide()?.layers[1]?.id)
+})
+
+test('a text that is shown below a heading alone is as readable as that', () => {
+  const design = { titleColor: '#1a1a1a', ink: '#ffffff', bodyVisible: false }
+  const { deck, commands } = openDeck(openStoredSlides([{ title: 'Carrots', body: '', design }]))
+  commands.setVisible('body', true)
+  expect(deck.slide()?.design).toMatchObject({ bodyVisible: true, bodyColor: '#1a1a1a' })
+})
+
+test('of a slide that is split in two, the second has neither the heading nor the line under it', () => {
+  const slides = openStoredSlides([{ title: 'One', body: 'First thought. Second thought.', design: {} }])
+  const { deck, commands } = openDeck(slides.map((slide) => setUnderlined(slide, true)))
+  commands.applyFix({ slideIndex: 0 } as never, { label: '', split: true })
+  const shown = deck.slides().map(({ title, body, layers }) => [title, body, layers.length])
+  expect(shown).toEqual([
+    ['One', 'First thought.', 1],
+    ['', 'Second thought.', 0],
+  ])
 })
 
 test('whatever is done can be stored, and undone and redone to the same slides', async () => {

@@ -4,6 +4,7 @@ import { deepCopy } from '../../models/core/deep-values.ts'
 import { applyLintFix, type LintFix, splitBodyInTwo } from '../../models/design-check/repairs.ts'
 import { isBaseId } from '../../models/editor/slide-elements.ts'
 import { EDITOR_MAX_SLIDES } from '../../models/editor/slide-list.ts'
+import { withoutUnderline } from '../../models/slide/editorial-underline.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { normalizeLookAmount } from '../../models/slide/text-looks.ts'
 import { typography } from '../../models/slide/typography.ts'
@@ -81,7 +82,8 @@ export function createStyleCommands(
     deck.changeSlides((slides) => {
       const slide = slides[index]!
       const [first, second] = parts.map((body) => withTexts(slide, { body }, measureContext()))
-      return slides.toSpliced(index, 1, first!, { ...deepCopy(second!), title: '' })
+      const layers = withoutUnderline(second!)
+      return slides.toSpliced(index, 1, first!, { ...deepCopy({ ...second!, layers }), title: '' })
     })
     deck.goTo(index + 1)
     host.props().notify('Auf 2 Slides aufgeteilt')

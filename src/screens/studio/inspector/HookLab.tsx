@@ -14,6 +14,7 @@ import { type Recovery, recoveryOf } from '../../../models/ai/recovery.ts'
 import { messageOf } from '../../../models/core/app-error.ts'
 import { normalizeContentLanguage } from '../../../models/language/content-language.ts'
 import { writtenLanguage } from '../../../models/language/detect-language.ts'
+import { carryColors } from '../../../models/slide/rich-text.ts'
 import { firstWords, shownText } from '../../../models/slide/slide-words.ts'
 import { plainText } from '../../../models/slide/text-spans.ts'
 import { useEditor } from '../editor-state.ts'
@@ -115,7 +116,7 @@ export function HookLab(): JSX.Element {
 
   const apply = ({ text }: Hook) => {
     commands.seal()
-    commands.updateSlide({ title: text.slice(0, HOOK_LENGTH) }, 0)
+    commands.updateSlide({ title: carryColors(slides[0]?.title, text.slice(0, HOOK_LENGTH)) }, 0)
   }
   const ask = () => isUnseen() || setRequest((count) => count + 1)
   return (

@@ -15,8 +15,8 @@ import {
   MAX_COLLECTION_ITEMS,
 } from '../../../models/collections/image-collection.ts'
 import type { JsonRecord } from '../../../models/core/json.ts'
+import { showPhoto } from '../../../models/slide/photo-crop.ts'
 import type { Slide } from '../../../models/slide/slide-types.ts'
-import { showPhoto } from '../deck-operations.ts'
 import { useEditor } from '../editor-state.ts'
 import { type ImageChoice, imageChoices } from '../image-choices.ts'
 import { useInSight } from './use-in-sight.ts'

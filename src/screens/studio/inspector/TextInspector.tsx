@@ -31,11 +31,12 @@ import type { TextRole } from '../../../models/slide/slide-types.ts'
 import { requestedTextSize, textAlign, textColor, textFontId } from '../../../models/slide/text-sizing.ts'
 import { plainText } from '../../../models/slide/text-spans.ts'
 import { typography } from '../../../models/slide/typography.ts'
+import { measureContext } from '../../../render/page-fonts.ts'
 import { assists } from '../ai-actions.ts'
 import { useFieldSteps } from '../canvas/field-steps.ts'
 import { RichTextField, visibleLength } from '../canvas/RichTextField.tsx'
 import { SpanColorBar } from '../canvas/SpanColorBar.tsx'
-import { removeElements } from '../deck-operations.ts'
+import { removeElements, setTextVisible } from '../deck-operations.ts'
 import { useEditor } from '../editor-state.ts'
 import { drawnElementSize, resizeText } from '../element-texts.ts'
 import { useLastingState } from '../lasting-state.ts'
@@ -84,7 +85,7 @@ export function TextInspector({ role }: { role: TextRole }): JSX.Element {
           aria-pressed={!isVisible}
           onClick={() => {
             seal()
-            commands.updateDesign({ [`${role}Visible`]: !isVisible })
+            commands.changeSlide((current) => setTextVisible(current, role, !isVisible, measureContext()))
           }}
         />
         <IconButton

@@ -85,7 +85,7 @@ test.each([
   },
 )
 
-test('whoever asks for new first lines again gets none of the earlier ones', async () => {
+test('whoever asks for new first lines again gets none of the earlier ones, and keeps the colours of their words', async () => {
   const avoided: unknown[] = []
   vi.spyOn(window, 'fetch').mockImplementation(async (path, { body } = {}) => {
     if (!String(path).includes('studio/hooks')) return new Promise(() => {})
@@ -93,8 +93,12 @@ test('whoever asks for new first lines again gets none of the earlier ones', asy
     avoided.push(JSON.parse(String(body)).avoid)
     return Response.json({ variants })
   })
+  const editor = openEditor()
+  editor.props.slides[0] = { ...editor.slide, title: '[[#ffd84d|Tea]] time' }
+  const updateSlide = vi.fn()
+  editor.commands.updateSlide = updateSlide
   await render(
-    <EditorContext value={openEditor()}>
+    <EditorContext value={editor}>
       <HookLab />
     </EditorContext>,
   )
@@ -106,6 +110,8 @@ test('whoever asks for new first lines again gets none of the earlier ones', asy
     await new Promise((resolve) => setTimeout(resolve, 500))
   }
   expect(avoided).toEqual([[], ['Tea 1?'], ['Tea 1?', 'Tea 2?']])
+  await page.getByRole('button', { name: /Tea 3/ }).click()
+  expect(updateSlide).toHaveBeenCalledWith({ title: '[[#ffd84d|Tea]] 3?' }, 0)
 })
 
 test('an idea that is typed while a photo is cut out is typed to its end', async () => {
