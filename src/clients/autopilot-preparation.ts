@@ -68,7 +68,9 @@ export function autopilotPublishCopy(
   }
   const captions = { instagram: captionFor('instagram'), tiktok: captionFor('tiktok') }
   const title = plainTitle(copy.title || draft.title)
-  if (!isPostTitle(title)) throw new AutopilotPause('copy-missing')
+  // Instagram shows none.
+  const needsTitle = youtube || channels.includes('tiktok')
+  if (needsTitle && !isPostTitle(title)) throw new AutopilotPause('copy-missing')
   return { captions, title }
 }
 

@@ -9,6 +9,7 @@ import {
   isLiveElsewhere,
   preselectedRepublishChannels,
   republishAvailability,
+  sendRequest,
   validateResumedPublication,
 } from './publication-recovery.ts'
 
@@ -164,6 +165,10 @@ test('what a computer slept over while it looked at the accounts is not posted a
   const { result, publishNative } = republish(anOccurrence(), Date.now() - 8 * 3_600_000)
   await expect(result).rejects.toThrow(HAS_SLEPT)
   expect(publishNative).not.toHaveBeenCalled()
+})
+
+test('whoever sends a post, on whichever page, can be asked whether they have posted it by hand', () => {
+  expect(sendRequest(aPublication(), 'main')).toMatchObject({ isAtDesk: true })
 })
 
 test('an attempt with another channel than chosen is not sent', async () => {

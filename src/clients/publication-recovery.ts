@@ -403,6 +403,8 @@ export function sendRequest(
     publicationId: id,
     reviewToken,
     confirm: CONFIRMATIONS.publish,
+    // Whoever presses can be asked whether they have posted it by hand.
+    isAtDesk: true,
     ...(accountTargets && { accountTargets }),
   }
 }

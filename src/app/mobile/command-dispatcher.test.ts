@@ -43,3 +43,21 @@ test('the computer asks for what phones want only while they are let in, and at 
   changes.dispatchEvent(new Event('error'))
   expect(await askedWithin(9000)).toBe(3)
 })
+
+test('a post that a phone sends asks nobody at the computer whether it was posted by hand', async () => {
+  vi.useFakeTimers()
+  vi.stubGlobal('EventSource', function connect() {
+    return Object.assign(new EventTarget(), { close() {} })
+  })
+  const payload = { publicationId: 'p1', isAtDesk: true }
+  const commands = [{ id: 'c1', method: 'publishPublication', payload, leaseToken: 't' }]
+  vi.stubGlobal('fetch', async (address: URL | string) =>
+    Response.json({ enabled: true, command: String(address).endsWith('/claim') ? commands.shift() : null }),
+  )
+  const publishPublication = vi.fn(async () => ({ status: 'publishing', publicationId: 'p1' }))
+  vi.resetModules()
+  const program = await import('./command-dispatcher.ts')
+  program.startDispatcher({ publishPublication } as never)
+  await vi.advanceTimersByTimeAsync(100)
+  expect(publishPublication.mock.calls).toEqual([[{ publicationId: 'p1', isAtDesk: false }]])
+})

@@ -89,7 +89,8 @@ async function carryOut(native: PageBridge, { method, payload }: ClaimedCommand)
     if (typeof run !== 'function') return { error: NOT_AVAILABLE }
     const result: unknown =
       method === 'publishPublication'
-        ? await startPublication(run as PublishNative, payload)
+        ? // Its person stands elsewhere, and can't be asked.
+          await startPublication(run as PublishNative, { ...payload, isAtDesk: false })
         : await run(method === 'inspectAccount' ? payload.platform : payload)
     return { result: result ?? null }
   } catch (error) {

@@ -71,15 +71,21 @@ test('the hashtags of an automatic post leave room for those in its text, which 
   expect(captions.tiktok).toBe(`${text}\n\n#one #two #three #four #five`)
 })
 
-test('a title that the service takes holds up no automatic post', () => {
-  const title = 'Was 12000 Schritte mit dir machen'
-  const draft = {
-    title,
-    publishCopy: { tiktok: 'Geh los, jeden Tag ein wenig weiter, und dann sieh, was geschieht.' },
-  }
-  const wanted = { channels: ['tiktok'], youtube: false, currentHash: '' }
-  expect(autopilotPublishCopy(draft as never, wanted).title).toBe(title)
-})
+const titles = [
+  { title: 'Was 12000 Schritte mit dir machen', channels: ['tiktok'], posts: true },
+  { title: 'Tee', channels: ['tiktok', 'instagram'], posts: false },
+  // Nobody sees it there, nor is asked for another one.
+  { title: 'Tee', channels: ['instagram'], posts: true },
+]
+for (const { title, channels, posts } of titles) {
+  test(`an automatic post for ${channels} ${posts ? 'goes out' : 'waits for its owner'} with the title "${title}"`, () => {
+    const text = 'Geh los, jeden Tag ein wenig weiter, und dann sieh, was geschieht.'
+    const draft = { title, publishCopy: { tiktok: text, instagram: text } }
+    const write = () => autopilotPublishCopy(draft as never, { channels, youtube: false, currentHash: '' })
+    if (posts) expect(write()).toMatchObject({ title })
+    else expect(write).toThrow('copy-missing')
+  })
+}
 
 const errors: { error: Error; code: string; final: boolean }[] = [
   { error: new AppError('x', { status: 0, code: 'network' }), code: 'network', final: false },

@@ -1,4 +1,4 @@
-import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
+import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { currentVisit } from '../../clients/page-history.ts'
 import { brandOf, sendRequest } from '../../clients/publication-recovery.ts'
@@ -30,7 +30,7 @@ async function send(post: ListedPublication): Promise<void> {
   const publish = desktopBridge()?.publishPublication
   if (!publish) throw new AppError('Öffne Radarez auf deinem Mac, um den gespeicherten Versuch zu starten.')
   const clickedOn = currentVisit()
-  await startPublication(publish, { ...sendRequest(post, workspaceId), isAtDesk: !runsOnPhone() })
+  await startPublication(publish, sendRequest(post, workspaceId))
   startedPublication(post.id, clickedOn)
 }
 

@@ -67,10 +67,7 @@ export function useResume({ show, fail }: ResumeOptions) {
       const prepared = validateResumedPublication(answer, publication, channel, workspaceId)
       if (!isCurrent()) throw new AppError(BRAND_CHANGED)
       show(prepared)
-      const started = await startPublication(publish, {
-        ...sendRequest(prepared, workspaceId),
-        isAtDesk: true,
-      })
+      const started = await startPublication(publish, sendRequest(prepared, workspaceId))
       if (started?.status !== 'publishing') throw new AppError(MAYBE_SENT)
       tell(() => show({ ...prepared, status: 'publishing' }))
     } catch (error) {

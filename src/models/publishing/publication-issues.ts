@@ -61,6 +61,12 @@ export function publicationBlockReason(state: ChannelRecord | null | undefined, 
 }
 
 const knownIssues: readonly Sentence[] = [
+  // What its owner has answered themselves.
+  [/^von dir abgebrochen\./i, 'Von dir abgebrochen. Nichts wurde gesendet.'],
+  [
+    /^nicht gesendet: dieser beitrag wurde schon von hand/i,
+    'Nicht gesendet: Dieser Beitrag wurde schon von Hand gepostet.',
+  ],
   [/^gerade wird noch ein beitrag gesendet/i, ANOTHER_IS_SENT],
   [
     /ein zweiter versand wird nicht gestartet/i,

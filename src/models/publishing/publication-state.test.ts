@@ -286,4 +286,11 @@ test('raw errors become plain sentences, the more telling reason first', () => {
   expect(publicationIssue(publicationQueueMessage({ status: 'publishing' }))).toBe(
     'Gerade wird schon ein Beitrag veröffentlicht. Ein zweiter Versand wurde nicht gestartet.',
   )
+  // Nor is whoever has said themselves that it isn't to be sent.
+  for (const answer of [
+    'Von dir abgebrochen. Nichts wurde gesendet.',
+    'Nicht gesendet: Dieser Beitrag wurde schon von Hand gepostet.',
+  ]) {
+    expect(publicationIssue(answer)).toBe(answer)
+  }
 })
