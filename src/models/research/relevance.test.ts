@@ -27,6 +27,7 @@ test.each([
   ['Kind', 'Kindergartenbeginn', 'mismatch', []],
   ['Müsli', 'musli', 'match', ['musli']],
   ['in der', 'Irgendein Text', 'mismatch', []],
+  ['茶', '在家做好喝的茶', 'match', ['茶']],
 ] as const)('searched for %s, "%s" is a %s', (keyword, caption, status, matchedTerms) => {
   expect(classifyRelevance({ caption }, keyword)).toEqual({
     status,

@@ -77,14 +77,14 @@ export const hasAny = (terms: readonly string[], wanted: readonly string[]): boo
 
 /**
  * Words of two letters and more, in small letters and without accents: "Gebet für" gives gebet, fur. The marks of
- * Japanese letters are no accents: with them, a garden is another word than a curtain.
+ * Japanese letters are no accents: with them, a garden is another word than a curtain. One Chinese sign may be a word.
  */
 export function tokenise(value: unknown): string[] {
   const folded = textForm(value)
     .toLowerCase()
     .normalize('NFKD')
     .replace(/[\u0300-\u036f]/g, '')
-  return folded.match(/[\p{L}\p{N}\u3099\u309a]{2,}/gu) ?? []
+  return folded.match(/[\p{L}\p{N}\u3099\u309a]{2,}|\p{Script=Han}/gu) ?? []
 }
 
 export const termsOf = (keyword: unknown): string[] => tokenise(keyword).filter((token) => !STOP.has(token))
