@@ -6,7 +6,11 @@ import {
   totalSlideshowDuration,
   VIDEO_MAX_TOTAL_SECONDS,
 } from '../models/video/slide-timing.ts'
-import { type AccountsByChannel, type ConsentAccounts, resolveAutopilotChannel } from './autopilot-accounts.ts'
+import {
+  type AccountsByChannel,
+  type ConsentAccounts,
+  resolveAutopilotChannel,
+} from './autopilot-accounts.ts'
 import type { AutopilotApi, AutopilotItem } from './autopilot-client.ts'
 import { musicRequest } from './music-client.ts'
 import type { findOwnVideo } from './video-exporter.ts'
