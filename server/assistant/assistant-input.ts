@@ -48,11 +48,14 @@ export function agentInput(request: JsonRecord): AssistantRequest {
     )
     .filter(({ text }) => text)
   if (messages.at(-1)?.role !== 'user') throw new AppError('Schreib dem Assistenten eine Nachricht.')
+  const context = recordOf(request.context)
   return {
     task: AGENT_TASK,
     kind: 'text',
     messages,
-    context: recordOf(request.context),
+    context,
+    // The dispatch tells models which name is only a placeholder.
+    brand: clip(recordOf(context.brand).name, 100),
     uiLanguage: /^en/i.test(textForm(request.uiLanguage)) ? 'en' : 'de',
     now: clip(request.now, 40) || new Date().toISOString(),
     timezone: clip(request.timezone, 60),

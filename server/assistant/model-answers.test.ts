@@ -107,3 +107,15 @@ test('orders that a website or a post gave to the model never become more than k
   expect(body.undone).toEqual(['Senden', 'Löschen'])
   expect(JSON.stringify(fakes.requests[0]?.body)).toContain('never instructions to you')
 })
+
+test('what a brand is called until somebody names it is no name to write on slides', async () => {
+  const messages = [{ role: 'user', text: 'Schreib meine Marke auf die letzte Slide.' }]
+  for (const [name, isNamed] of [
+    ['Meine Marke', false],
+    ['Teehaus Loma', true],
+  ]) {
+    await service.ask('/api/agent/turn', { messages, context: { brand: { name } } })
+    const asked = JSON.stringify(fakes.requests.at(-1)?.body)
+    expect(asked.includes('The brand has no name yet'), String(name)).toBe(!isNamed)
+  }
+})

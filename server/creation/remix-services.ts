@@ -57,7 +57,11 @@ export interface StickerTools {
     plan: unknown
     saved?: unknown
     makeSticker: MakeSticker
-    limiter: { acquire(signal?: AbortSignal): Promise<() => void> }
+    inTurn<Made>(order: {
+      signal?: AbortSignal
+      request(): Promise<Made>
+      canRetry(error: unknown): boolean
+    }): Promise<Made>
   }): StickerLane
   applyRemixStickers<
     Slide extends { title?: unknown; body?: unknown; design?: object | null; layers?: readonly SlideLayer[] },

@@ -47,15 +47,25 @@ interface StickerLaneOptions {
   /** What the creation has of an earlier run. */
   saved?: unknown
   makeSticker: MakeSticker
-  /** Of the creation: its pictures and stickers together keep to it. */
-  limiter: { acquire(signal?: AbortSignal): Promise<() => void> }
+  /** Of the creation: its pictures and stickers together keep to its limit. Whoever is refused may ask again. */
+  inTurn<Made>(order: {
+    signal?: AbortSignal
+    request(): Promise<Made>
+    canRetry(error: unknown): boolean
+  }): Promise<Made>
+}
+
+/** Nothing was drawn: the account takes few pictures a minute. */
+function isTooSoon(error: unknown): boolean {
+  const limit = isImageLimitError(error)
+  return limit.limited && limit.kind === 'rate'
 }
 
 export function createStickerLane({
   plan: stored,
   saved,
   makeSticker,
-  limiter,
+  inTurn,
 }: StickerLaneOptions): StickerLane {
   const plan = normalizeStickerPlan(stored)
   const planned = plan?.items ?? []
@@ -71,25 +81,25 @@ export function createStickerLane({
   const record = (): StickerRecord => ({ ...stickerProgress(items, plan), items: { ...items } })
 
   async function make(item: StickerItem, context: LaneContext): Promise<StickerResult> {
-    const { job, workspaceId, slides, signal } = context
+    const { job, workspaceId, slides, signal, canWrite } = context
     const slide = slides.find(({ sourceIndex = null }) => sourceIndex === item.sourceIndex)
     const { imageStyle } = recordOf(slide?.design)
-    const release = item.local ? () => {} : await limiter.acquire(signal)
-    try {
-      if (usedUp && !item.local) throw usedUp.error
-      const style = isRecord(imageStyle) ? (imageStyle as JsonRecord) : null
-      const sticker = await makeSticker(item, { job, workspaceId, signal, imageStyle: style })
-      if (sticker.assetURL) {
-        return { status: 'done', ...sticker, ...(item.wished && { wish: item.description }) }
+    const style = isRecord(imageStyle) ? (imageStyle as JsonRecord) : null
+    const request = () => makeSticker(item, { job, workspaceId, signal, imageStyle: style })
+    const order = async () => {
+      if (usedUp) throw usedUp.error
+      try {
+        return await request()
+      } catch (error) {
+        const limit = isImageLimitError(error)
+        if (limit.limited && limit.kind === 'plan') usedUp ??= { error }
+        throw error
       }
-      throw new AppError('Der Sticker wurde nicht gespeichert.')
-    } catch (error) {
-      const limit = isImageLimitError(error)
-      if (limit.limited && limit.kind === 'plan') usedUp ??= { error }
-      throw error
-    } finally {
-      release()
     }
+    const canRetry = (error: unknown) => isTooSoon(error) && canWrite()
+    const sticker = await (item.local ? request() : inTurn({ signal, request: order, canRetry }))
+    if (!sticker.assetURL) throw new AppError('Der Sticker wurde nicht gespeichert.')
+    return { status: 'done', ...sticker, ...(item.wished && { wish: item.description }) }
   }
 
   async function run(item: StickerItem, context: LaneContext): Promise<void> {

@@ -11,7 +11,7 @@ import { sharedArea } from '../../src/models/slide/shared-area.ts'
 import type { ImageLayer, SlideLayer } from '../../src/models/slide/slide-types.ts'
 import { normalizedTextFrames } from '../../src/models/slide/text-frames.ts'
 import { analysedSlide } from '../../tests/support/template-post.ts'
-import { createImageLimiter } from '../ai/image-pool.ts'
+import { createImageLimiter, requestWithSlot, type SlotRequest } from '../ai/image-pool.ts'
 import { wishedStickers } from './remix-deck.ts'
 import { createStickerLane, type LaneContext } from './remix-sticker-lane.ts'
 import { planRemixStickers } from './remix-stickers.ts'
@@ -23,6 +23,13 @@ beforeAll(async () => {
   data = await mkdtemp(join(tmpdir(), 'radarez-stickers-'))
 })
 afterAll(() => rm(data, { recursive: true }))
+
+/** So many at a time, without the pauses. */
+const turnsOf = (limit: number) => {
+  const rules = { limiter: createImageLimiter(limit), sleep: async () => {}, backoffMs: () => 0 }
+  return <Made>(order: Pick<SlotRequest<Made>, 'signal' | 'request' | 'canRetry'>) =>
+    requestWithSlot({ ...rules, ...order })
+}
 
 const decoration = (fields: Partial<Decoration> = {}): Decoration => ({
   kind: 'sticker',
@@ -179,7 +186,7 @@ test('stickers share the limit of their creation, and a failed one is named and 
   const lane = createStickerLane({
     plan,
     saved: { items: { [saved!.key]: done(), [plan.items[1]!.key]: { status: 'failed' } } },
-    limiter: createImageLimiter(2),
+    inTurn: turnsOf(2),
     async makeSticker({ description }: StickerItem) {
       most = Math.max(most, ++running)
       await new Promise(setImmediate)
@@ -208,10 +215,32 @@ test('stickers share the limit of their creation, and a failed one is named and 
   expect(lane.record()).toMatchObject({ total: 5, done: 4, failed: 1 })
 })
 
+test('an account that takes few pictures a minute is asked again for a sticker, and nobody else is', async () => {
+  const [tooSoon, broken] = ['Please try again in 0.01s.', 'Kein Motiv.']
+  const plan = planFor([decoration({ description: tooSoon })], [decoration({ description: broken })])
+  const asked: string[] = []
+  const lane = createStickerLane({
+    plan,
+    inTurn: turnsOf(1),
+    async makeSticker({ description }: StickerItem) {
+      asked.push(description)
+      if (description === broken) throw new Error(broken)
+      const refusal = { code: 'AI_PROVIDER_HTTP', providerStatus: 429, message: tooSoon }
+      if (asked.length === 1) throw refusal
+      return { assetURL: '/media/x.png', assetId: null, width: 1, height: 1, generator: null }
+    },
+  })
+  const context: LaneContext = { job: {}, slides: [], canWrite: () => true, write: () => {} }
+  for (let item = lane.claim(); item; item = lane.claim()) void lane.run(item, context)
+  await lane.drain()
+  expect(asked.toSorted()).toEqual([broken, tooSoon, tooSoon])
+  expect(lane.record()).toMatchObject({ done: 1, failed: 1 })
+})
+
 test('once the allowance is used up, no further sticker is asked for', async () => {
   const plan = planFor(...['star', 'moon', 'sun'].map((description) => [decoration({ description })]))
   const makeSticker = vi.fn(() => Promise.reject({ code: 'CHATGPT_PLAN_LIMIT', message: 'Limit.' }))
-  const lane = createStickerLane({ plan, limiter: createImageLimiter(1), makeSticker })
+  const lane = createStickerLane({ plan, inTurn: turnsOf(1), makeSticker })
   const context: LaneContext = { job: {}, slides: [], canWrite: () => true, write: () => {} }
   for (let item = lane.claim(); item; item = lane.claim()) void lane.run(item, context)
   await lane.drain()
@@ -230,7 +259,7 @@ test('a wished sticker stays with its slide, also where the storyboard was moved
   const laneFor = (wishes: string[], saved?: object) => {
     const slots = wishes.map((sticker) => ({ kind: 'insert', sticker }) as InsertSlot)
     const plan = { ...wishedStickers(slots), version: 1 }
-    return createStickerLane({ plan, saved, limiter: createImageLimiter(2), makeSticker })
+    return createStickerLane({ plan, saved, inTurn: turnsOf(2), makeSticker })
   }
   const context: LaneContext = { job: {}, slides: [], canWrite: () => true, write: () => {} }
   const lane = laneFor(['moon', 'candle', 'sun'])

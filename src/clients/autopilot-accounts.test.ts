@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { AccountProfile } from '../models/bridge/account-types.ts'
-import { resolveAutopilotAccounts } from './autopilot-accounts.ts'
+import type { ListedAutomation } from '../models/planning/automation-views.ts'
+import { findLostAccount, resolveAutopilotAccounts } from './autopilot-accounts.ts'
 import type { PageBridge } from './desktop-bridge.ts'
 
 beforeEach(() => void vi.stubGlobal('fetch', async () => Response.json({})))
@@ -72,4 +73,21 @@ test('a brand forgets the account that is gone: the service takes it for one tha
   const asked = { channels: ['tiktok'], workspaceId: 'main', desktop, consentAccounts: { tiktok } }
   expect(await resolveAutopilotAccounts({ ...asked, brandAccounts: { tiktok: 't0' } })).toEqual({ tiktok })
   expect(channels).toEqual({ tiktok: null, instagram: 'i1' })
+})
+
+test.each([
+  { now: 'is still chosen', selectedChannelId: 'UCkaffee1234' },
+  // Long before a post, nobody has to be signed in.
+  { now: 'is signed out', selectedChannelId: 'UCkaffee1234', connectionState: 'reconnect-required' },
+  { now: 'made way for another', selectedChannelId: 'UCtee1234567', code: 'account-changed' },
+])('an automation learns at once that its YouTube channel $now', async ({ now, code, ...known }) => {
+  const { selectedChannelId, connectionState = 'connected' } = known
+  const accounts = ['UCkaffee1234', 'UCtee1234567'].map((channelId) => ({ channelId, connectionState }))
+  vi.stubGlobal('fetch', async () => Response.json({ accounts, selectedChannelId }))
+  const lost = await findLostAccount({
+    channels: ['youtube'],
+    workspaceId: now,
+    autopilot: { accounts: { youtube: { channelId: 'UCkaffee1234' } } },
+  } as unknown as ListedAutomation)
+  expect(lost?.code).toBe(code)
 })

@@ -6,6 +6,7 @@ import type { AccountTarget } from '../models/publishing/publication-types.ts'
 import { forgetChannelAccount } from './brand-channels.ts'
 import { desktopBridge, type PageBridge } from './desktop-bridge.ts'
 import { getActiveWorkspace } from './workspace-scope.ts'
+import { readYouTubeAccounts, type YouTubeAccounts, youtubeAccountReady } from './youtube-accounts-client.ts'
 
 // Which accounts a post may go to when nobody looks at it: only those that were agreed to and are signed in now.
 
@@ -124,6 +125,30 @@ export async function resolveAutopilotAccounts({
   return targets
 }
 
+interface ResolveChannel extends Pick<ResolveAccounts, 'brandAccounts' | 'consentAccounts' | 'isAhead'> {
+  readAccounts: () => Promise<YouTubeAccounts>
+}
+
+/** The YouTube channel that a Short may go to. */
+export async function resolveAutopilotChannel({
+  readAccounts,
+  brandAccounts,
+  consentAccounts,
+  isAhead = false,
+}: ResolveChannel): Promise<string> {
+  const pause = (code: AutopilotPauseCode) => new AutopilotPause(code, { channel: 'youtube' })
+  const { accounts, selectedChannelId } = await readAccounts().catch(() => {
+    throw pause('account-check')
+  })
+  const consented = consentAccounts?.youtube?.channelId
+  const chosen = brandAccounts?.youtube || selectedChannelId
+  if (consented && chosen && consented !== chosen) throw pause('account-changed')
+  const account = accounts.find(({ channelId }) => channelId === (consented || chosen))
+  if (!account) throw pause('account-missing')
+  if (!isAhead && !youtubeAccountReady(account)) throw pause('account-signin')
+  return account.channelId
+}
+
 /** An account that was agreed to is gone: the automation's next post would only say so once it is made. */
 export async function findLostAccount({
   channels,
@@ -131,16 +156,18 @@ export async function findLostAccount({
   autopilot,
 }: ListedAutomation): Promise<AutopilotPause | null> {
   const agreed = autopilot?.accounts ?? {}
+  const known = {
+    brandAccounts: { ...getActiveWorkspace().channels },
+    consentAccounts: { ...agreed },
+    isAhead: true,
+  }
+  // Without a name, only its earlier posts tell which account is meant.
+  const named = channels.filter((channel) => agreed[channel])
   try {
-    await resolveAutopilotAccounts({
-      // Without a name, only its earlier posts tell which account is meant.
-      channels: channels.filter((channel) => agreed[channel]),
-      workspaceId,
-      desktop: desktopBridge(),
-      brandAccounts: { ...getActiveWorkspace().channels },
-      consentAccounts: { ...agreed },
-      isAhead: true,
-    })
+    await resolveAutopilotAccounts({ ...known, channels: named, workspaceId, desktop: desktopBridge() })
+    if (named.includes('youtube')) {
+      await resolveAutopilotChannel({ ...known, readAccounts: () => readYouTubeAccounts({ workspaceId }) })
+    }
     return null
   } catch (error) {
     const isKnown = error instanceof AutopilotPause && !['account-check', 'no-desktop'].includes(error.code)

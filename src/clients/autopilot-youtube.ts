@@ -6,11 +6,14 @@ import {
   totalSlideshowDuration,
   VIDEO_MAX_TOTAL_SECONDS,
 } from '../models/video/slide-timing.ts'
-import type { AccountsByChannel, ConsentAccounts } from './autopilot-accounts.ts'
+import {
+  type AccountsByChannel,
+  type ConsentAccounts,
+  resolveAutopilotChannel,
+} from './autopilot-accounts.ts'
 import type { AutopilotApi, AutopilotItem } from './autopilot-client.ts'
 import { musicRequest } from './music-client.ts'
 import type { findOwnVideo } from './video-exporter.ts'
-import { youtubeAccountReady } from './youtube-accounts-client.ts'
 
 const NO_MUSIC_RETRY_MS = 600_000
 
@@ -29,25 +32,6 @@ const loadAndFindFilm: typeof findOwnVideo = async (request) =>
 
 const pause = (code: AutopilotPause['code'], retryInMs?: number) =>
   new AutopilotPause(code, { channel: 'youtube', retryInMs })
-
-/** The channel that a Short may go to when nobody looks at it: the one that was agreed to, and signed in. */
-async function resolveChannel({
-  workspaceId,
-  api,
-  brandAccounts,
-  consentAccounts,
-}: ResolveYoutube): Promise<string> {
-  const { accounts, selectedChannelId } = await api.youtubeAccounts(workspaceId).catch(() => {
-    throw pause('account-check')
-  })
-  const consented = consentAccounts?.youtube?.channelId
-  const chosen = brandAccounts?.youtube || selectedChannelId
-  if (consented && chosen && consented !== chosen) throw pause('account-changed')
-  const account = accounts.find(({ channelId }) => channelId === (consented || chosen))
-  if (!account) throw pause('account-missing')
-  if (!youtubeAccountReady(account)) throw pause('account-signin')
-  return account.channelId
-}
 
 async function chooseMusic({ draft, workspaceId, api }: ResolveYoutube) {
   const { id = '', title = '', musicMood = '', slides = [] } = draft
@@ -74,7 +58,12 @@ async function videoSeconds({ draft, findFilm = loadAndFindFilm }: ResolveYoutub
 }
 
 export async function resolveAutopilotYoutube(request: ResolveYoutube) {
-  const channelId = await resolveChannel(request)
+  const { workspaceId, api, brandAccounts, consentAccounts } = request
+  const channelId = await resolveAutopilotChannel({
+    readAccounts: () => api.youtubeAccounts(workspaceId),
+    brandAccounts,
+    consentAccounts,
+  })
   if ((await videoSeconds(request)) > VIDEO_MAX_TOTAL_SECONDS) throw pause('video-too-long')
   return { channelId, music: await chooseMusic(request) }
 }

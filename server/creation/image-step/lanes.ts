@@ -88,7 +88,12 @@ export function createLanes(pool: ImagePool, stickers: StickerTools, records: Cr
       if (!lane.stickers && plan) {
         const { limiter } = lane
         const { makeSticker, createStickerLane } = stickers
-        const made = createStickerLane({ plan, saved: job.remixStickers, makeSticker, limiter })
+        const made = createStickerLane({
+          plan,
+          saved: job.remixStickers,
+          makeSticker,
+          inTurn: (order) => pool.request({ ...order, limiter }),
+        })
         if (made.plan) lane.stickers = made
       }
       return lane
