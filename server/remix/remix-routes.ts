@@ -105,10 +105,13 @@ export function createRemixRoutes(options: RemixRoutesOptions): RouteHandler {
       throw wasEdited()
     }
     const chosen = textVariants[variant]!
-    const saved = showsVariant(draft.slides, job, chosen)
-      ? draft
-      : saveSlides(draft, withVariant(draft.slides, job, chosen))
-    change(job, { chosenVariant: variant })
+    if (showsVariant(draft.slides, job, chosen)) {
+      change(job, { chosenVariant: variant })
+      return { draft, variant }
+    }
+    const saved = saveSlides(draft, withVariant(draft.slides, job, chosen))
+    const otherSlides = draft.slides.map(({ title, body, design }) => ({ title, body, design }))
+    change(job, { chosenVariant: variant, otherSlides })
     return { draft: saved, variant }
   }
 
@@ -157,9 +160,8 @@ export function createRemixRoutes(options: RemixRoutesOptions): RouteHandler {
       const texts = deckTexts(current, written.variants[variant]!)
       const withRewritten = draft?.slides.map((slide, place) => {
         const textIndex = places?.get(place)
-        const position = textIndex === undefined ? -1 : positionOfText(current, textIndex)
-        const text = texts[position]
-        return text ? withOtherWords(slide, text, current, position) : slide
+        const text = textIndex === undefined ? null : texts[positionOfText(current, textIndex)]
+        return text ? withOtherWords(slide, text, current.language) : slide
       })
       const follows = places !== null && places.size > 0
       const saved = draft && withRewritten && follows ? saveSlides(draft, withRewritten) : draft
