@@ -46,8 +46,7 @@ async function start(job: JsonRecord = {}, titles = draftTitles): Promise<void> 
   const store = openDocumentStore({ file: join(data, 'library.sqlite') })
   await saveTemplatePost({ store, data }, 3)
   store.put('adaptation-job', { ...finished, ...job })
-  const design = { titleX: 0.5, titleY: 0.7, titleWidth: 0.35, titleHeight: 0.2 }
-  const slides = titles.map((title) => ({ title, body: '', image: '', design, layers: [] }))
+  const slides = titles.map((title) => ({ title, body: '', image: '', design: null, layers: [] }))
   store.put('draft', { id: 'draft-1', workspaceId: 'main', title: 'Brot', language: 'de', slides })
   store.close()
   service = await startService({ data })
@@ -67,9 +66,6 @@ const titlesOf = ({ slides }: { slides: { title: string }[] }) => slides.map(({ 
 
 test('the other text comes into the draft, past the slide with words of its own, until somebody edits it', async () => {
   await start()
-  const { draft: first } = (await ask('variant', { variant: 0 })).body
-  await ask('variant', { variant: 1 })
-  expect((await ask('variant', { variant: 0 })).body.draft.slides).toEqual(first.slides)
   const chosen = await ask('variant', { variant: 1 })
   expect(chosen).toMatchObject({ status: 200, body: { variant: 1 } })
   expect(titlesOf(chosen.body.draft)).toEqual(['Anderer Hook', 'Meine Marke', 'Anderer Tipp', 'Anderes Ende'])

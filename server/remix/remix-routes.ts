@@ -105,13 +105,10 @@ export function createRemixRoutes(options: RemixRoutesOptions): RouteHandler {
       throw wasEdited()
     }
     const chosen = textVariants[variant]!
-    if (showsVariant(draft.slides, job, chosen)) {
-      change(job, { chosenVariant: variant })
-      return { draft, variant }
-    }
-    const saved = saveSlides(draft, withVariant(draft.slides, job, chosen))
-    const otherSlides = draft.slides.map(({ title, body, design }) => ({ title, body, design }))
-    change(job, { chosenVariant: variant, otherSlides })
+    const saved = showsVariant(draft.slides, job, chosen)
+      ? draft
+      : saveSlides(draft, withVariant(draft.slides, job, chosen))
+    change(job, { chosenVariant: variant })
     return { draft: saved, variant }
   }
 

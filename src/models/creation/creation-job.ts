@@ -99,8 +99,6 @@ export interface RemixJobFields {
   textSlides?: RemixSlideText[]
   /** Zero-based. */
   chosenVariant?: number
-  /** As they looked with the words of the variant that was shown before. */
-  otherSlides?: Pick<Slide, 'title' | 'body' | 'design'>[]
   /** Null while slides that came out too close to the template are still written again. */
   similarity?: SimilaritySummary | null
   textGuard?: { status: 'pending' | 'complete' | 'skipped' } | null

@@ -14,11 +14,8 @@ const sizesOf = (slide: Slide) =>
   (['title', 'body'] as const).map((role) => drawnTextSizing(sizingContext(), slide, role).fit.size)
 const slideWith = (words: typeof short, design: SlideDesign): Slide =>
   fitDesignToSafeArea({ ...words, image: '', imagePrompt: '', design, layers: [] }, { hug: true })
-/** Chooses the text of a variant with these words; `earlier` is how the slide looked when it was shown before. */
-const choose = (slide: Slide, words: typeof short, earlier?: Slide): Slide =>
-  withVariant([slide], { language: 'de', ...(earlier && { otherSlides: [earlier] }) }, {
-    slides: [words],
-  } as never)[0]!
+const choose = (slide: Slide, words: typeof short): Slide =>
+  withVariant([slide], { language: 'de' }, { slides: [words] } as never)[0]!
 
 test.each([
   { layout: 'editorial', titleFontSize: 72, bodyFontSize: 36 },
@@ -28,7 +25,8 @@ test.each([
   const other = choose(made, long)
   expect(other).toMatchObject(long)
   expect(sizesOf(other)).toEqual(sizesOf(made))
-  expect(sizesOf(choose(other, short))).toEqual(sizesOf(made))
+  // Whoever only had a look at the other text finds the first one as it was.
+  expect(choose(other, short)).toMatchObject(made)
 })
 
 test.each([
@@ -40,10 +38,7 @@ test.each([
   const placed = { ...made, design: { ...made.design, ...corner, ...others } }
   const other = choose(placed, long)
   expect(other.design).toMatchObject(corner)
-  // Whoever only had a look at the other text finds all as it was, and what they changed meanwhile stays.
-  expect(choose(other, short, placed)).toEqual(placed)
-  const recoloured = { ...other, design: { ...other.design, titleColor: '#ff0000' } }
-  expect(choose(recoloured, short, placed).design?.titleColor).toBe('#ff0000')
+  expect(choose(other, short).design).toMatchObject(corner)
 })
 
 test('a text follows a title that takes fewer lines', () => {

@@ -1,4 +1,3 @@
-import { deepEqual } from '../core/deep-values.ts'
 import { textForm } from '../core/text.ts'
 import type { CreationJob } from '../creation/creation-job.ts'
 import { inLanguage } from '../slide/hyphenation.ts'
@@ -17,10 +16,7 @@ import type { TextVariant } from './remix-text.ts'
 /** Of a title to the text that belongs below it, in heights of the slide. */
 const LARGEST_GAP = 0.06
 
-type PreparedJob = Pick<
-  CreationJob,
-  'preparation' | 'language' | 'remixRequest' | 'approvedPlan' | 'otherSlides'
->
+type PreparedJob = Pick<CreationJob, 'preparation' | 'language' | 'remixRequest' | 'approvedPlan'>
 
 /** Which text of a variant a slide shows; null for a slide with words of its own. */
 export function textIndexAt({ preparation }: PreparedJob, position: number): number | null {
@@ -173,13 +169,6 @@ export function withVariant(slides: readonly Slide[], job: PreparedJob, variant:
   const texts = deckTexts(job, variant)
   return slides.map((slide, position) => {
     const text = texts[position]
-    if (!text) return slide
-    const earlier = job.otherSlides?.[position]
-    const isEarlier = earlier?.title === text.title && earlier.body === text.body
-    // Whoever only had a look at the other text finds everything as it was.
-    const isUntouched =
-      isEarlier &&
-      deepEqual(withOtherWords({ ...slide, ...earlier }, slide, job.language).design, slide.design)
-    return isUntouched ? { ...slide, ...earlier } : withOtherWords(slide, text, job.language)
+    return text ? withOtherWords(slide, text, job.language) : slide
   })
 }
