@@ -25,8 +25,11 @@ test.each([
   const other = choose(made, long)
   expect(other).toMatchObject(long)
   expect(sizesOf(other)).toEqual(sizesOf(made))
-  // Whoever only had a look at the other text finds the first one as it was.
-  expect(choose(other, short)).toMatchObject(made)
+  // Whoever only had a look at the other text finds the first one where it was.
+  const { titleY, bodyY } = made.design!
+  const back = choose(other, short)
+  expect(back.design).toMatchObject({ titleY, bodyY })
+  expect(sizesOf(back)).toEqual(sizesOf(made))
 })
 
 test.each([

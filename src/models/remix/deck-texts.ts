@@ -5,6 +5,7 @@ import { sizingContext } from '../slide/sizing-context.ts'
 import type { Frame, Slide, SlideDesign, TextRole } from '../slide/slide-types.ts'
 import { storedSlideText } from '../slide/stored-slide.ts'
 import { budgetSlideText } from '../slide/text-budget.ts'
+import { MIN_TEXT_FRAME } from '../slide/text-frames.ts'
 import { fitDesignToSafeArea, GENERATED_TEXT_AREA, type TextArea } from '../slide/text-placement.ts'
 import { drawnTextSizing, referenceTextBoxes, textAlign } from '../slide/text-sizing.ts'
 import type { SlideCopy } from './remix-details.ts'
@@ -133,16 +134,17 @@ function areaOf(frames: readonly Frame[]): TextArea {
   return { ...area, centerLeft: area.left }
 }
 
-/** The frame of a single line hugs it, and says nothing of the room that longer words have there. */
-function roomBeside(slide: Slide, role: TextRole, area: TextArea): SlideDesign {
+/** A frame for other words. That of a single line hugs it, and says nothing of the room that longer ones have there. */
+function frameFor(slide: Slide, role: TextRole, area: TextArea): SlideDesign {
   const { x, width } = referenceTextBoxes(slide.design)[role]
-  if (drawnTextSizing(sizingContext(), slide, role).fit.lines.length > 1) return {}
+  const height = { [`${role}Height`]: MIN_TEXT_FRAME.height }
+  if (drawnTextSizing(sizingContext(), slide, role).fit.lines.length > 1) return height
   const align = textAlign(slide.design ?? {}, role)
   const [before, behind] = [x - area.left, area.right - x - width]
   const both = Math.min(before, behind)
   const left = align === 'left' ? 0 : align === 'center' ? both : before
   const right = align === 'right' ? 0 : align === 'center' ? both : behind
-  return { [`${role}X`]: x - left, [`${role}Width`]: width + left + right }
+  return { ...height, [`${role}X`]: x - left, [`${role}Width`]: width + left + right }
 }
 
 /** A finished slide with other words, which stand where the earlier ones stood and are as large. */
@@ -153,10 +155,10 @@ export function withOtherWords(slide: Slide, words: SlideCopy, language: unknown
   if (!written.design) return written
   const { title, body } = referenceTextBoxes(slide.design)
   const area = areaOf([title, body])
-  const place = (design: SlideDesign) => fitDesignToSafeArea({ ...written, design }, { area, hug: true })
+  const place = (design: SlideDesign) => fitDesignToSafeArea({ ...written, design }, { area })
   return inLanguage(language, () => {
-    const columns = others.map((role) => roomBeside(slide, role, area))
-    const placed = place(Object.assign({}, written.design, ...columns))
+    const frames = others.map((role) => frameFor(slide, role, area))
+    const placed = place(Object.assign({}, written.design, ...frames))
     const gap = body.y - title.y - title.height
     if (Math.abs(gap) > LARGEST_GAP) return placed
     const above = referenceTextBoxes(placed.design).title
