@@ -157,9 +157,8 @@ export function createRemixRoutes(options: RemixRoutesOptions): RouteHandler {
       const texts = deckTexts(current, written.variants[variant]!)
       const withRewritten = draft?.slides.map((slide, place) => {
         const textIndex = places?.get(place)
-        const position = textIndex === undefined ? -1 : positionOfText(current, textIndex)
-        const text = texts[position]
-        return text ? withOtherWords(slide, text, current, position) : slide
+        const text = textIndex === undefined ? null : texts[positionOfText(current, textIndex)]
+        return text ? withOtherWords(slide, text, current.language) : slide
       })
       const follows = places !== null && places.size > 0
       const saved = draft && withRewritten && follows ? saveSlides(draft, withRewritten) : draft

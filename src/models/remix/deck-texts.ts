@@ -1,19 +1,21 @@
 import { textForm } from '../core/text.ts'
 import type { CreationJob } from '../creation/creation-job.ts'
 import { inLanguage } from '../slide/hyphenation.ts'
-import type { Slide, SlideDesign } from '../slide/slide-types.ts'
+import { sizingContext } from '../slide/sizing-context.ts'
+import type { Frame, Slide, SlideDesign, TextRole } from '../slide/slide-types.ts'
 import { storedSlideText } from '../slide/stored-slide.ts'
 import { budgetSlideText } from '../slide/text-budget.ts'
-import { fitDesignToSafeArea } from '../slide/text-placement.ts'
-import { referenceTextBoxes } from '../slide/text-sizing.ts'
+import { MIN_TEXT_FRAME } from '../slide/text-frames.ts'
+import { fitDesignToSafeArea, GENERATED_TEXT_AREA, type TextArea } from '../slide/text-placement.ts'
+import { drawnTextSizing, referenceTextBoxes, textAlign } from '../slide/text-sizing.ts'
 import type { SlideCopy } from './remix-details.ts'
 import type { TextVariant } from './remix-text.ts'
 
 // Wishes can move slides and put new ones between them. So the place of a slide and the place of its words in a
 // text variant are two numbers, and both begin at 0.
 
-/** Of the slide's width. */
-const SLACK = 0.01
+/** Of a title to the text that belongs below it, in heights of the slide. */
+const LARGEST_GAP = 0.06
 
 type PreparedJob = Pick<CreationJob, 'preparation' | 'language' | 'remixRequest' | 'approvedPlan'>
 
@@ -120,27 +122,48 @@ export function withWords<Slide extends object>(
   return { ...slide, title, body, design: { ...design, ...shown } }
 }
 
-/** The columns that the texts were first given, as far as they still stand in them. */
-function firstColumns(now: SlideDesign, first: SlideDesign): SlideDesign {
-  const [boxes, room] = [now, first].map(referenceTextBoxes)
-  const columns: SlideDesign = {}
-  for (const role of ['title', 'body'] as const) {
-    const [box, { x, width }] = [boxes![role], room![role]]
-    if (box.x < x - SLACK || box.x + box.width > x + width + SLACK) continue
-    columns[`${role}X`] = x
-    columns[`${role}Width`] = width
+/** What is safe, and wherever somebody has put the texts. */
+function areaOf(frames: readonly Frame[]): TextArea {
+  const { left, right, top, bottom } = GENERATED_TEXT_AREA
+  const area = {
+    left: Math.min(left, ...frames.map(({ x }) => x)),
+    right: Math.max(right, ...frames.map(({ x, width }) => x + width)),
+    top: Math.min(top, ...frames.map(({ y }) => y)),
+    bottom: Math.max(bottom, ...frames.map(({ y, height }) => y + height)),
   }
-  return columns
+  return { ...area, centerLeft: area.left }
 }
 
-/** A finished slide with other words. Its frames hug the earlier ones, and longer words would be set tiny there. */
-export function withOtherWords(slide: Slide, words: SlideCopy, job: PreparedJob, position: number): Slide {
+/** A frame for other words. That of a single line hugs it, and says nothing of the room that longer ones have there. */
+function frameFor(slide: Slide, role: TextRole, area: TextArea): SlideDesign {
+  const { x, width } = referenceTextBoxes(slide.design)[role]
+  const height = { [`${role}Height`]: MIN_TEXT_FRAME.height }
+  if (drawnTextSizing(sizingContext(), slide, role).fit.lines.length > 1) return height
+  const align = textAlign(slide.design ?? {}, role)
+  const [before, behind] = [x - area.left, area.right - x - width]
+  const both = Math.min(before, behind)
+  const left = align === 'left' ? 0 : align === 'center' ? both : before
+  const right = align === 'right' ? 0 : align === 'center' ? both : behind
+  return { ...height, [`${role}X`]: x - left, [`${role}Width`]: width + left + right }
+}
+
+/** A finished slide with other words, which stand where the earlier ones stood and are as large. */
+export function withOtherWords(slide: Slide, words: SlideCopy, language: unknown): Slide {
+  const others = (['title', 'body'] as const).filter((role) => slide[role] !== words[role])
+  if (others.length === 0) return slide
   const written = withWords(slide, words)
-  const { design } = written
-  const first = job.preparation?.slides[position]?.design
-  if (!design || !first || (slide.title === words.title && slide.body === words.body)) return written
-  const roomy = { ...written, design: { ...design, ...firstColumns(design, first) } }
-  return inLanguage(job.language, () => fitDesignToSafeArea(roomy, { hug: true }))
+  if (!written.design) return written
+  const { title, body } = referenceTextBoxes(slide.design)
+  const area = areaOf([title, body])
+  const place = (design: SlideDesign) => fitDesignToSafeArea({ ...written, design }, { area })
+  return inLanguage(language, () => {
+    const frames = others.map((role) => frameFor(slide, role, area))
+    const placed = place(Object.assign({}, written.design, ...frames))
+    const gap = body.y - title.y - title.height
+    if (Math.abs(gap) > LARGEST_GAP) return placed
+    const above = referenceTextBoxes(placed.design).title
+    return place({ ...placed.design, bodyY: above.y + above.height + gap })
+  })
 }
 
 /** The slides with the words of a variant. Those with words of their own keep them. */
@@ -148,6 +171,6 @@ export function withVariant(slides: readonly Slide[], job: PreparedJob, variant:
   const texts = deckTexts(job, variant)
   return slides.map((slide, position) => {
     const text = texts[position]
-    return text ? withOtherWords(slide, text, job, position) : slide
+    return text ? withOtherWords(slide, text, job.language) : slide
   })
 }

@@ -195,14 +195,17 @@ export function safeFrameColumn(
   const frameWidth = isFiniteNumber(ownWidth) ? ownWidth : area.right - area.centerLeft
   let left = Math.max(area.left, x)
   let right = Math.min(area.right, x + frameWidth)
-  if (textAlign(keys, role) === 'center') {
+  const align = textAlign(keys, role)
+  if (align === 'center') {
     const middle = clamp(x + frameWidth / 2, area.left + 0.15, area.right - 0.15)
     const half = Math.min(middle - area.left, area.right - middle, frameWidth / 2)
     left = middle - half
     right = middle + half
   }
   const width = Math.min(area.right - area.left, Math.max(0.3, right - left))
-  return { x: roundTo(clamp(left, area.left, area.right - width), 4), width: roundTo(width, 4) }
+  const grown = width - (right - left)
+  const start = left - (align === 'center' ? grown / 2 : align === 'right' ? grown : 0)
+  return { x: roundTo(clamp(start, area.left, area.right - width), 4), width: roundTo(width, 4) }
 }
 
 function frameKeys(role: TextRole, frame: Frame): SlideDesign {
