@@ -115,7 +115,7 @@ export function wordColor(slide: Slide, place: Frame, { theme, lightBehind }: Sl
   if (isBare(slide)) return readableColor(slide.design)
   const light = slide.design && lightBehind(place)
   const themeInk = theme === 'dark' || theme === 'blue' ? '#ffffff' : '#20214e'
-  return slide.design?.ink ?? (light ? inkOnPhoto(light) : themeInk)
+  return light ? inkOnPhoto(light, slide.design?.ink) : (slide.design?.ink ?? themeInk)
 }
 
 /** At a point, or where the slide has room. */
