@@ -15,7 +15,7 @@ import { LinkButton } from '../../kit/TextLink.tsx'
 import { takesSpace } from '../../kit/takes-space.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { isOutdated } from '../../models/publishing/post-steps.ts'
-import type { Slide } from '../../models/slide/slide-types.ts'
+import type { Frame, Slide } from '../../models/slide/slide-types.ts'
 import { retimeCaptions, staleCaptionShots } from '../../models/video/captions/resolved-captions.ts'
 import { animationWarnings } from '../../models/video/text-animation.ts'
 import { inSlideOrder, isReordered, shortenToLimit, shuttle } from '../../models/video/timeline-operations.ts'
@@ -31,6 +31,7 @@ import type { SlideLook } from '../../render/video/slide-assets.ts'
 import { AssistantSlot } from '../frame/AssistantSlot.tsx'
 import type { Setter } from '../frame/screen-props.ts'
 import type { MusicPick } from '../music/use-music-choice.ts'
+import { useBackgroundLuminance } from '../slides/background-samples.ts'
 import { createPlayhead, usePlayhead } from './playhead.ts'
 import type { ProjectSession } from './project-autosave.ts'
 import { StudioHeader } from './StudioHeader.tsx'
@@ -102,7 +103,12 @@ function StudioPage(props: VideoStudioPageProps): JSX.Element {
   const isPhone = useMediaQuery('(max-width: 760px)')
   const { session, state } = useProjectSession({ draftId, slides, setSlides: setTimes, saveDraft })
   const project = state.present
-  const looks = useLookSteps({ session, film: state, slides, setSlides })
+  const luminance = useBackgroundLuminance(look)
+  const groundAt = (index: number) => ({
+    theme: look.theme,
+    lightBehind: (place: Frame) => luminance(index, place),
+  })
+  const looks = useLookSteps({ session, film: state, slides, setSlides, groundAt })
   const undo = useEffectEvent(looks.undo)
   const redo = useEffectEvent(looks.redo)
   const [playhead] = useState(createPlayhead)

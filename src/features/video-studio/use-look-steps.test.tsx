@@ -8,12 +8,14 @@ import { useLookSteps } from './use-look-steps.ts'
 
 test('"Undo" takes back what was done last, also after a long evening', async () => {
   const design = { titleFontStyle: 'serif', titleColor: '#ffffff' } as const
-  const first = [aSlide({ title: 'One', design }), aSlide({ title: 'Two' })]
+  const boxed = { titleTextLook: 'tiktok-box', titleColor: '#000000' } as const
+  const first = [aSlide({ title: 'One', design }), aSlide({ title: 'Two', design: boxed })]
+  const groundAt = () => ({ theme: 'photo', lightBehind: () => null })
   const session = openProjectSession({ draftId: null, slides: () => first, notify: () => {} })
   const studio = await renderHook(() => {
     const [slides, setSlides] = useState(first)
     const film = useSyncExternalStore(session.subscribe, session.state)
-    return { slides, film, steps: useLookSteps({ session, film, slides, setSlides }) }
+    return { slides, film, steps: useLookSteps({ session, film, slides, setSlides, groundAt }) }
   })
   const now = () => studio.result.current
   const lengthen = () =>
@@ -36,4 +38,7 @@ test('"Undo" takes back what was done last, also after a long evening', async ()
   expect(seen()).toEqual(changed)
   await studio.act(() => now().steps.undo())
   expect(seen()).toEqual(before)
+  // A box that came with the slideshow leaves no black letters on a dark ground, either.
+  await studio.act(() => now().steps.setLook(1, null))
+  expect(now().slides[1]?.design).toEqual({ titleColor: '#ffffff' })
 })

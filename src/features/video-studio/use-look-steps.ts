@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { joinSlide } from '../../models/drafts/join-slide.ts'
+import { type SlideGround, withoutBox } from '../../models/editor/word-color.ts'
 import type { Slide, TextLook } from '../../models/slide/slide-types.ts'
 import { applyTikTokLookToSlide, slideTikTokLook } from '../../models/slide/text-looks.ts'
 import type { ProjectSession, ProjectState } from './project-autosave.ts'
@@ -17,13 +18,21 @@ interface LookSteps {
   film: Pick<ProjectState, 'present' | 'steps' | 'canUndo' | 'canRedo'>
   slides: readonly Slide[]
   setSlides: (change: (slides: Slide[]) => Slide[]) => void
+  groundAt: (index: number) => SlideGround
+}
+
+/** Without a look that came with the slideshow. */
+function unboxed(slide: Slide, ground: SlideGround): Slide {
+  const texts = ['title', 'body', ...slide.layers.map(({ id }) => id)]
+  const plain = applyTikTokLookToSlide(slide, null)
+  return texts.reduce((changed, id) => withoutBox(slide, changed, id, ground), plain)
 }
 
 /**
  * The studio also changes how texts look on the slides themselves: its "Undo" takes back what was done last, and its
  * "Redo" brings it back in the same turn.
  */
-export function useLookSteps({ session, film, slides, setSlides }: LookSteps) {
+export function useLookSteps({ session, film, slides, setSlides, groundAt }: LookSteps) {
   const [looks, setLooks] = useState<readonly LookStep[]>([])
   const [undone, setUndone] = useState<readonly LookStep[]>([])
   const { shots } = film.present
@@ -59,7 +68,9 @@ export function useLookSteps({ session, film, slides, setSlides }: LookSteps) {
       const slideKey = shots.find(({ slideIndex }) => slideIndex === index)?.slideKey
       const before = slides[index]
       if (!before) return
-      const after = (look === null && withoutLook(slideKey, before)) || applyTikTokLookToSlide(before, look)
+      const after = look
+        ? applyTikTokLookToSlide(before, look)
+        : (withoutLook(slideKey, before) ?? unboxed(before, groundAt(index)))
       if (slideKey) setLooks([...looks, { filmSteps: film.steps, slideKey, before, after }])
       setUndone([])
       setSlides((current) => current.with(index, after))

@@ -29,9 +29,10 @@ export function readableInk(backgroundLuminance: number | null): string {
   return ratio(LIGHT_INK) >= ratio(DARK_INK) ? LIGHT_INK : DARK_INK
 }
 
-/** White, as words on photos mostly are, unless the photo is too light for it. */
-export function inkOnPhoto({ mean }: LuminanceSample): string {
-  return (contrastRatio(1, mean) ?? 0) >= LINT_MIN_CONTRAST ? LIGHT_INK : DARK_INK
+/** The ink of a slide, or white, as words on photos mostly are, unless it would be lost on this one. */
+export function inkOnPhoto({ mean }: LuminanceSample, ink = LIGHT_INK): string {
+  const contrast = contrastRatio(relativeLuminance(ink), mean) ?? 0
+  return contrast >= LINT_MIN_CONTRAST ? ink : readableInk(mean)
 }
 
 /** Whether letters are too dark to stand out from a dark shadow or ground. */

@@ -1,9 +1,14 @@
 import { deepEqual } from '../../models/core/deep-values.ts'
 import { roundTo } from '../../models/core/numbers.ts'
 import { withShownText } from '../../models/decks/text-styles.ts'
-import { inkOnPhoto } from '../../models/design-check/contrast.ts'
 import { isBaseId, layerOf, patchLayer, textOf } from '../../models/editor/slide-elements.ts'
-import type { LuminanceSample } from '../../models/slide/contrast-sampling.ts'
+import {
+  isBare,
+  isWhite,
+  readableColor,
+  type SlideGround,
+  wordColor,
+} from '../../models/editor/word-color.ts'
 import { repairDesign } from '../../models/slide/design-contract.ts'
 import { keepUnderlined, withoutUnderline } from '../../models/slide/editorial-underline.ts'
 import { createLayerId, MAX_LAYERS, normalizeClientLayers } from '../../models/slide/layers.ts'
@@ -111,27 +116,9 @@ export function awaitsWords(slide: Slide | undefined, id: string): boolean {
 
 const VISIBLE = { visible: true, opacity: 1, rotation: 0 }
 
-/** Where no picture shows, a designed slide has a ground of its own, whatever the theme. */
-const isBare = ({ design, image }: Slide) =>
-  design !== null && (image === '' || design.imagePlacement === 'none')
-
 /** Templates have one ink for all slides: white for their photos, it couldn't be seen on a light card. */
 const inkOn = (slide: Slide) =>
   slide.design?.ink && isBare(slide) ? readableColor(slide.design) : slide.design?.ink
-
-export interface SlideGround {
-  theme: string
-  /** How light the picture behind a place is, as far as that is known. */
-  lightBehind: (place: Frame) => LuminanceSample | null
-}
-
-/** In which colour words can be read at a place of the slide, without a look that helps them. */
-export function wordColor(slide: Slide, place: Frame, { theme, lightBehind }: SlideGround): string {
-  if (isBare(slide)) return readableColor(slide.design)
-  const light = slide.design && lightBehind(place)
-  const themeInk = theme === 'dark' || theme === 'blue' ? '#ffffff' : '#20214e'
-  return slide.design?.ink ?? (light ? inkOnPhoto(light) : themeInk)
-}
 
 /** At a point, or where the slide has room. */
 export function newTextLayer(
@@ -242,20 +229,6 @@ export function removeElements(slide: Slide, ids: readonly string[]): Slide {
 /*
  * Fonts and looks
  */
-
-const isWhite = (color: unknown) => typeof color === 'string' && /^#(fff|ffffff)$/i.test(color)
-
-/** A text that loses its look may not stay white on white. */
-function readableColor(design: SlideDesign | null): string {
-  const { ink, background } = design ?? {}
-  if (ink && !isWhite(ink)) return ink
-  const channels = /^#(..)(..)(..)$/
-    .exec(background ?? '')
-    ?.slice(1)
-    .map((hex) => Number.parseInt(hex, 16))
-  const [red = 0, green = 0, blue = 0] = channels ?? []
-  return (299 * red + 587 * green + 114 * blue) / 1000 > 185 ? '#20214e' : '#ffffff'
-}
 
 /** One font for all texts of the slide. */
 export function changeFont(

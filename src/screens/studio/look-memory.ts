@@ -1,11 +1,11 @@
 import { type JsonRecord, recordOf } from '../../models/core/json.ts'
-import { isDarkInk, relativeLuminance } from '../../models/design-check/contrast.ts'
-import { elementBox, isBaseId } from '../../models/editor/slide-elements.ts'
+import { isBaseId } from '../../models/editor/slide-elements.ts'
 import { createSlideKeys } from '../../models/editor/slide-keys.ts'
+import { type SlideGround, withoutBox } from '../../models/editor/word-color.ts'
 import type { Slide, TextRole } from '../../models/slide/slide-types.ts'
 import { isBoxedLook } from '../../models/slide/text-looks.ts'
 import { measureContext } from '../../render/page-fonts.ts'
-import { type SlideGround, withDesign, withLayer, wordColor } from './deck-operations.ts'
+import { withDesign, withLayer } from './deck-operations.ts'
 import type { OpenDeck } from './open-deck.ts'
 
 /** What a look sets beside itself. */
@@ -31,8 +31,7 @@ export type LookMemory = (slides: readonly Slide[], changed: Slide[]) => Slide[]
 
 /**
  * A look replaces font, colour and alignment of its text. While the deck is open, taking it off brings them back,
- * except for what was changed since. The black letters of a box that came with the slideshow stay only where they can be
- * read without it.
+ * except for what was changed since.
  */
 export function createLookMemory(deck: OpenDeck, groundAt: (index: number) => SlideGround): LookMemory {
   const keys = createSlideKeys()
@@ -63,13 +62,7 @@ export function createLookMemory(deck: OpenDeck, groundAt: (index: number) => Sl
           id,
           Object.fromEntries(untouched.map((field) => [field, known.plain[field]])),
         )
-      } else if (isBoxedLook(was.look)) {
-        const field = isBaseId(id) ? `${id}Color` : 'color'
-        const place = elementBox(settled, id)
-        const isOfBox = fields[field] === was.fields[field] && isDarkInk(relativeLuminance(fields[field]))
-        if (place && isOfBox)
-          settled = withFields(settled, id, { [field]: wordColor(settled, place, ground) })
-      }
+      } else settled = withoutBox(before, settled, id, ground)
     }
     return settled
   }

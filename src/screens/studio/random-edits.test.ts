@@ -236,7 +236,8 @@ test.each([
 ])(
   'letters of a box that came with the slideshow can be read without it, and new ones, on %s',
   (_, light, ink) => {
-    const box = { titleTextLook: 'tiktok-box', titleBoxColor: '#ffffff', titleColor: '#000000' }
+    // Templates have one ink for all their photos.
+    const box = { ink: '#ffffff', titleTextLook: 'tiktok-box', titleColor: '#000000' }
     const slide = { title: 'One', body: '', image: '/media/night.jpg', design: box }
     const { deck, commands } = openDeck(openStoredSlides([slide]), light)
     commands.addText()

@@ -1,12 +1,12 @@
 import { useEffect, useMemo, useState } from 'react'
 import { useImageWordCounts } from '../../clients/image-words.ts'
 import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
+import { type BackgroundLuminance, useBackgroundLuminance } from '../../features/slides/background-samples.ts'
 import { type LintResult, lintSlideshow } from '../../models/design-check/design-check.ts'
 import { readabilityFonts } from '../../models/slide/readability.ts'
 import type { SafeZonePlatform } from '../../models/slide/safe-zones.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { loadTypographyFonts, measureContext } from '../../render/page-fonts.ts'
-import { type BackgroundLuminance, useBackgroundLuminance } from './background-samples.ts'
 import { type CheckedFix, fixesNow } from './checked-fixes.ts'
 import type { PublishChannel } from './editor-state.ts'
 import { type PostStatus, postStatus, type QualityScore, qualityScore } from './quality-score.ts'
@@ -38,8 +38,14 @@ export function useDeckChecks(props: StudioEditorProps, channels: readonly Publi
   const platform = checkedPlatform(channels)
   const [checked, setChecked] = useState<{ slides: Slide[]; lint: LintResult } | null>(null)
   const imageWords = useImageWordCounts(slides, studioImage)
-  const luminance = useBackgroundLuminance(props)
   const { language } = brand
+  const luminance = useBackgroundLuminance({
+    slides,
+    theme: props.theme,
+    image: studioImage,
+    brand: brand.brand ?? '',
+    language,
+  })
 
   useEffect(() => {
     let isCurrent = true

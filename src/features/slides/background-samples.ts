@@ -1,6 +1,5 @@
 import { useEffect, useMemo, useState } from 'react'
 import { whenIdle } from '../../clients/when-idle.ts'
-import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
 import {
   backgroundSignature,
   type LuminanceSample,
@@ -8,6 +7,7 @@ import {
 } from '../../models/slide/contrast-sampling.ts'
 import type { Frame, Slide } from '../../models/slide/slide-types.ts'
 import { drawSlide } from '../../render/slide-renderer.ts'
+import type { SlideLook } from '../../render/video/slide-assets.ts'
 
 const WIDTH = 270
 const HEIGHT = 338
@@ -28,26 +28,18 @@ function lightBehind(pixels: Uint8ClampedArray, box: Frame): LuminanceSample | n
   return known.get(place)!
 }
 
-type Deck = Pick<StudioEditorProps, 'slides' | 'theme' | 'studioImage' | 'brand'>
-
-async function sampleBackground(slide: Slide, index: number, deck: Deck): Promise<Uint8ClampedArray | null> {
-  const { slides, theme, brand, studioImage } = deck
+async function sampleBackground(
+  slide: Slide,
+  index: number,
+  deck: SlideLook,
+): Promise<Uint8ClampedArray | null> {
+  const { slides, theme, brand, language } = deck
   const drawn = document.createElement('canvas')
   const small = document.createElement('canvas')
   try {
-    const image = slide.image || studioImage
+    const image = slide.image || deck.image
     const options = { hideText: true, hideLayers: true, scale: 0.5 }
-    await drawSlide(
-      drawn,
-      slide,
-      index,
-      slides.length,
-      theme,
-      brand.brand ?? '',
-      image,
-      brand.language,
-      options,
-    )
+    await drawSlide(drawn, slide, index, slides.length, theme, brand, image, language, options)
     small.width = WIDTH
     small.height = HEIGHT
     const context = small.getContext('2d', { willReadFrequently: true })!
@@ -73,8 +65,8 @@ function keepSample(signature: string, sample: Uint8ClampedArray | null): void {
 export type BackgroundLuminance = (slideIndex: number, box: Frame) => LuminanceSample | null
 
 /** Tells how light the background under a text is. A new function comes whenever it knows more. */
-export function useBackgroundLuminance(deck: Deck): BackgroundLuminance {
-  const { slides, theme, studioImage, brand } = deck
+export function useBackgroundLuminance(deck: SlideLook): BackgroundLuminance {
+  const { slides, theme, image, brand, language } = deck
   const [passes, setPasses] = useState(0)
 
   useEffect(() => {
@@ -87,11 +79,11 @@ export function useBackgroundLuminance(deck: Deck): BackgroundLuminance {
     const sample = async () => {
       let learned = false
       for (const [index, slide] of slides.entries()) {
-        const signature = slide.design && backgroundSignature(slide, { theme, studioImage })
+        const signature = slide.design && backgroundSignature(slide, { theme, studioImage: image })
         if (!signature || samples.has(signature)) continue
         await idle()
         if (!isCurrent) return
-        keepSample(signature, await sampleBackground(slide, index, { slides, theme, studioImage, brand }))
+        keepSample(signature, await sampleBackground(slide, index, { slides, theme, image, brand, language }))
         learned = true
       }
       if (isCurrent && learned) setPasses((count) => count + 1)
@@ -102,15 +94,15 @@ export function useBackgroundLuminance(deck: Deck): BackgroundLuminance {
       clearTimeout(timer)
       cancelIdle()
     }
-  }, [slides, theme, studioImage, brand])
+  }, [slides, theme, image, brand, language])
 
   return useMemo(
     () => (index, box) => {
       const slide = slides[index]
       if (!slide?.design || passes < 0) return null
-      const pixels = samples.get(backgroundSignature(slide, { theme, studioImage }))
+      const pixels = samples.get(backgroundSignature(slide, { theme, studioImage: image }))
       return pixels ? lightBehind(pixels, box) : null
     },
-    [slides, theme, studioImage, passes],
+    [slides, theme, image, passes],
   )
 }
