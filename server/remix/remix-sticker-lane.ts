@@ -87,6 +87,8 @@ export function createStickerLane({
     const style = isRecord(imageStyle) ? (imageStyle as JsonRecord) : null
     const request = () => makeSticker(item, { job, workspaceId, signal, imageStyle: style })
     const order = async () => {
+      // It may have waited long for its turn.
+      if (!canWrite()) throw new AppError('Der Sticker-Auftrag wurde abgebrochen.')
       if (usedUp) throw usedUp.error
       try {
         return await request()

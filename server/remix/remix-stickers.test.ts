@@ -237,6 +237,20 @@ test('an account that takes few pictures a minute is asked again for a sticker, 
   expect(lane.record()).toMatchObject({ done: 1, failed: 1 })
 })
 
+test('a sticker that still waits for its turn when its creation ends is not asked for, nor paid', async () => {
+  const plan = planFor(...['star', 'moon'].map((description) => [decoration({ description })]))
+  let isOpen = true
+  const makeSticker = vi.fn(async () => {
+    isOpen = false
+    return { assetURL: '/media/x.png', assetId: null, width: 1, height: 1, generator: null }
+  })
+  const lane = createStickerLane({ plan, inTurn: turnsOf(1), makeSticker })
+  const context: LaneContext = { job: {}, slides: [], canWrite: () => isOpen, write: () => {} }
+  for (let item = lane.claim(); item; item = lane.claim()) void lane.run(item, context)
+  await lane.drain()
+  expect(makeSticker).toHaveBeenCalledOnce()
+})
+
 test('once the allowance is used up, no further sticker is asked for', async () => {
   const plan = planFor(...['star', 'moon', 'sun'].map((description) => [decoration({ description })]))
   const makeSticker = vi.fn(() => Promise.reject({ code: 'CHATGPT_PLAN_LIMIT', message: 'Limit.' }))
