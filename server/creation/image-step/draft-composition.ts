@@ -11,7 +11,7 @@ import { slideWords, withWords } from '../../../src/models/remix/deck-texts.ts'
 import { inLanguage, readyToHyphenate } from '../../../src/models/slide/hyphenation.ts'
 import type { Slide } from '../../../src/models/slide/slide-types.ts'
 import { harmonizeTypography, repairTextFrames } from '../../../src/models/slide/text-frames.ts'
-import { fitDesignToSafeArea } from '../../../src/models/slide/text-placement.ts'
+import { fitDesignToSafeArea, withWholeColumns } from '../../../src/models/slide/text-placement.ts'
 import type { Workspace } from '../../../src/models/workspace/workspaces.ts'
 import type { CreationServices } from '../creation-services.ts'
 import type { StickerLane, StickerTools } from '../remix-services.ts'
@@ -91,7 +91,10 @@ function fittedSlides({ job, images, pending }: Composition): Slide[] {
     }
   })
   const unified = isFreeformIdea(job) ? illustrated : unifyDeckTypography(illustrated)
-  return unified.map((slide) => (slide.design ? fitDesignToSafeArea(slide, { hug: true }) : slide))
+  return unified.map((slide) => {
+    const { design } = slide
+    return design ? fitDesignToSafeArea({ ...slide, design: withWholeColumns(design) }, { hug: true }) : slide
+  })
 }
 
 /** A version never shows a picture of its template. */

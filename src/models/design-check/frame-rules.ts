@@ -8,7 +8,7 @@ import {
 import { moveIntoSafeZone, type SafeZonePlatform, safeZoneConflicts } from '../slide/safe-zones.ts'
 import type { Frame, SlideDesign } from '../slide/slide-types.ts'
 import { repairTextFrames, textFramesOverlap } from '../slide/text-frames.ts'
-import { fitDesignToSafeArea } from '../slide/text-placement.ts'
+import { fitDesignToSafeArea, withWholeColumns } from '../slide/text-placement.ts'
 import { editText, type LintIssue, makeIssue, type SlideUnderCheck } from './issues.ts'
 import { frameFix, framePatch, type LintFix, limitsFor, type SlidePatch } from './repairs.ts'
 import { type CheckedSlide, slideTextItems, type TextItem, textInkBox } from './text-items.ts'
@@ -63,7 +63,7 @@ function framesPatch(design: SlideDesign): SlidePatch {
 /** Both texts stacked clear of every platform: the way out where one repair would undo the other. */
 function stackedTextsPatch(slide: CheckedSlide): SlidePatch {
   const separated = repairTextFrames(slide).design
-  const { design } = fitDesignToSafeArea({ ...slide, design: { ...separated } }, { hug: true })
+  const { design } = fitDesignToSafeArea({ ...slide, design: withWholeColumns(separated) }, { hug: true })
   return framesPatch(design)
 }
 

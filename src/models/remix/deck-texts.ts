@@ -6,7 +6,12 @@ import type { Frame, Slide, SlideDesign, TextRole } from '../slide/slide-types.t
 import { storedSlideText } from '../slide/stored-slide.ts'
 import { budgetSlideText } from '../slide/text-budget.ts'
 import { MIN_TEXT_FRAME } from '../slide/text-frames.ts'
-import { fitDesignToSafeArea, GENERATED_TEXT_AREA, type TextArea } from '../slide/text-placement.ts'
+import {
+  fitDesignToSafeArea,
+  GENERATED_TEXT_AREA,
+  type TextArea,
+  withWholeColumns,
+} from '../slide/text-placement.ts'
 import { drawnTextSizing, referenceTextBoxes, textAlign } from '../slide/text-sizing.ts'
 import type { SlideCopy } from './remix-details.ts'
 import type { TextVariant } from './remix-text.ts'
@@ -155,7 +160,8 @@ export function withOtherWords(slide: Slide, words: SlideCopy, language: unknown
   if (!written.design) return written
   const { title, body } = referenceTextBoxes(slide.design)
   const area = areaOf([title, body])
-  const place = (design: SlideDesign) => fitDesignToSafeArea({ ...written, design }, { area })
+  const place = (design: SlideDesign) =>
+    fitDesignToSafeArea({ ...written, design: withWholeColumns(design) }, { area })
   return inLanguage(language, () => {
     const frames = others.map((role) => frameFor(slide, role, area))
     const placed = place(Object.assign({}, written.design, ...frames))

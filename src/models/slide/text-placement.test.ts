@@ -82,11 +82,7 @@ describe('the column of a frame', () => {
     ],
     [
       { align: 'center', titleX: 0.3, titleWidth: 0.2 },
-      { x: 0.25, width: 0.3 },
-    ],
-    [
-      { titleAlign: 'right', titleX: 0.5, titleWidth: 0.2 },
-      { x: 0.4, width: 0.3 },
+      { x: 0.3, width: 0.3 },
     ],
     [
       { titleX: 0.7, titleWidth: 0.25 },

@@ -43,6 +43,8 @@ export type TextPosition = 'upper' | 'center' | 'lower'
 
 /** Text hugs its words, but never gets a column narrower than this. */
 const MIN_HUG_WIDTH = 0.2
+/** Of a column that words are still to be fitted into. */
+const MIN_COLUMN_WIDTH = 0.3
 const ROLES: readonly TextRole[] = ['title', 'body']
 /** Where the number of a ranked title ends, which is drawn at the top of the slide. */
 const RANK_BOTTOM = 190 / SLIDE_HEIGHT
@@ -195,17 +197,30 @@ export function safeFrameColumn(
   const frameWidth = isFiniteNumber(ownWidth) ? ownWidth : area.right - area.centerLeft
   let left = Math.max(area.left, x)
   let right = Math.min(area.right, x + frameWidth)
-  const align = textAlign(keys, role)
-  if (align === 'center') {
+  if (textAlign(keys, role) === 'center') {
     const middle = clamp(x + frameWidth / 2, area.left + 0.15, area.right - 0.15)
     const half = Math.min(middle - area.left, area.right - middle, frameWidth / 2)
     left = middle - half
     right = middle + half
   }
-  const width = Math.min(area.right - area.left, Math.max(0.3, right - left))
-  const grown = width - (right - left)
-  const start = left - (align === 'center' ? grown / 2 : align === 'right' ? grown : 0)
-  return { x: roundTo(clamp(start, area.left, area.right - width), 4), width: roundTo(width, 4) }
+  const width = Math.min(area.right - area.left, Math.max(MIN_COLUMN_WIDTH, right - left))
+  return { x: roundTo(clamp(left, area.left, area.right - width), 4), width: roundTo(width, 4) }
+}
+
+/**
+ * For texts that are fitted again. Frames that hug short words are narrower than any column, which would grow from
+ * their left edge and take centred words out of the middle.
+ */
+export function withWholeColumns(design: SlideDesign): SlideDesign {
+  const columns = ROLES.map((role): SlideDesign => {
+    const [x, width] = [design[`${role}X`], design[`${role}Width`]]
+    if (!isFiniteNumber(x) || !isFiniteNumber(width) || width >= MIN_COLUMN_WIDTH) return {}
+    const align = textAlign(design, role)
+    const grown = MIN_COLUMN_WIDTH - width
+    const start = x - (align === 'center' ? grown / 2 : align === 'right' ? grown : 0)
+    return { [`${role}X`]: start, [`${role}Width`]: MIN_COLUMN_WIDTH }
+  })
+  return Object.assign({}, design, ...columns)
 }
 
 function frameKeys(role: TextRole, frame: Frame): SlideDesign {

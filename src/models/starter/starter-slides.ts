@@ -6,7 +6,7 @@ import { notesHeader } from '../slide/notes-header.ts'
 import type { Slide, SlideLayer } from '../slide/slide-types.ts'
 import { countWords, READABLE_SLIDE_WORDS } from '../slide/text-budget.ts'
 import { isTextRoleVisible, normalizedTextFrames } from '../slide/text-frames.ts'
-import { fitDesignToSafeArea } from '../slide/text-placement.ts'
+import { fitDesignToSafeArea, withWholeColumns } from '../slide/text-placement.ts'
 import { withBalancedLines } from './balanced-lines.ts'
 import { withBodyUnderTitle } from './body-under-title.ts'
 import { withCoverTitle } from './cover-title.ts'
@@ -125,7 +125,8 @@ export function starterSlides(
 export function withFittedTexts(slide: Slide, isCover: boolean, template: StarterTemplate | null): Slide {
   if (!slide.design) return slide
   if (isCover && isTextRoleVisible(slide, 'title')) return withBalancedLines(withCoverTitle(slide))
-  const fitted = withBalancedLines(fitDesignToSafeArea(slide, { hug: true }))
+  const roomy = { ...slide, design: withWholeColumns(slide.design) }
+  const fitted = withBalancedLines(fitDesignToSafeArea(roomy, { hug: true }))
   return withBodyUnderTitle(fitted, !template || template.design !== undefined)
 }
 

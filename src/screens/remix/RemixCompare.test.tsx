@@ -93,14 +93,17 @@ test('texts that were being rewritten when the page was loaded anew are waited f
   expect(asked).toEqual([[wish.name, wish.body]])
 })
 
-/** Notes how large the first heading is, with each text. */
-function Sizes({ stored, sizes }: { stored: object; sizes: Set<number> }) {
+/** Notes how large the first heading is, and in how many lines it stands, with each text. */
+function Sizes({ stored, sizes }: { stored: object; sizes: Set<string> }) {
   const task = useLocalJob('public-adapt')
   const { adopt } = task
   useEffect(() => adopt(stored as ReturnType<typeof finished>), [adopt, stored])
   const { frameAt, selected, select } = useComparison({ task, source: null, notify: unused })
   const frame = frameAt(0)
-  if (frame?.design) sizes.add(drawnTextSizing(measureContext()!, frame, 'title').fit.size)
+  if (frame?.design) {
+    const { size, lines } = drawnTextSizing(measureContext()!, frame, 'title').fit
+    sizes.add(`${size} px, ${lines.length}`)
+  }
   return (
     <button type="button" onClick={() => select(1)}>
       {frame?.design && `Text ${selected + 1}`}
@@ -108,14 +111,17 @@ function Sizes({ stored, sizes }: { stored: object; sizes: Set<number> }) {
   )
 }
 
-test('the other text is shown as large as the first: longer words need a taller frame', async () => {
-  const words = { title: 'Tee am Morgen', body: 'Er macht warm.' }
+test('the other text is shown as it would become: as large as the first, and as wide as its slide has room', async () => {
+  const words = { title: 'Tee', body: 'Er macht warm.' }
   const longer = {
     title: 'Warum niemand die kleine Ecke nutzt',
     body: 'Eine warme Lampe genügt, jeden Abend.',
   }
   const design = {
+    align: 'center',
     titleFontSize: 72,
+    titleX: 0.35,
+    titleWidth: 0.3,
     titleY: 0.2,
     titleHeight: 0.07,
     bodyFontSize: 36,
@@ -129,11 +135,11 @@ test('the other text is shown as large as the first: longer words need a taller 
     draft: { id: 'd1', updatedAt: '', slides: [{ ...words, image: '', layers: [], design }] },
   }
   vi.stubGlobal('fetch', async () => Response.json(stored))
-  const sizes = new Set<number>()
+  const sizes = new Set<string>()
   await render(<Sizes stored={stored} sizes={sizes} />)
   await page.getByRole('button', { name: 'Text 1' }).click()
   await expect.element(page.getByRole('button', { name: 'Text 2' })).toBeInTheDocument()
-  expect([...sizes]).toEqual([72])
+  expect([...sizes]).toEqual(['72 px, 1', '72 px, 2'])
 })
 
 test('a version whose images are missing is not announced as ready', async () => {

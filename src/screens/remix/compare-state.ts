@@ -10,12 +10,11 @@ import { recordOf } from '../../models/core/json.ts'
 import type { CreationProgress } from '../../models/creation/creation-progress.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import { previewFiles } from '../../models/references/reference-media.ts'
+import { withOtherWords } from '../../models/remix/deck-texts.ts'
 import type { RemixDetails } from '../../models/remix/remix-details.ts'
 import { slideList } from '../../models/remix/remix-labels.ts'
 import { remixSampleRoles } from '../../models/remix/remix-preview.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
-import { fitNewWords } from '../../models/slide/text-auto-fit.ts'
-import { measureContext } from '../../render/page-fonts.ts'
 import { changeWork, useOngoingWork, workOn } from './ongoing-work.ts'
 import { remixSampleSlide } from './remix-sample-slide.ts'
 
@@ -114,9 +113,7 @@ export function useComparison({
     const text = written[index]
     const made = remix?.images?.find((image) => image.index === index)?.url
     if (slide?.design) {
-      if (selected === chosen || !text) return slide
-      const { title, body } = text
-      return fitNewWords(slide, { ...slide, title, body }, { context: measureContext() })
+      return selected === chosen || !text ? slide : withOtherWords(slide, text, draft?.language)
     }
     return text ? remixSampleSlide({ ...text, image: slide?.image || made || '' }, index) : null
   }
