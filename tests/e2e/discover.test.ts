@@ -460,7 +460,8 @@ test('whoever looks at earlier results and types the topic of the running search
 
 test('a search whose posts all lie below the asked reach says that it has found them', async () => {
   const { page } = await openPage(`${service.url}/#discover`)
-  await page.evaluate(() => localStorage.setItem('radarez:vorlagen-view:v1', '{"minPreset":"1m"}'))
+  // A page that is left keeps its own filters.
+  await page.addInitScript(() => localStorage.setItem('radarez:vorlagen-view:v1', '{"minPreset":"1m"}'))
   await page.reload()
   await page.getByRole('textbox', { name: 'Niche, topic or TikTok link' }).fill('tiny cakes')
   await page.keyboard.press('Enter')

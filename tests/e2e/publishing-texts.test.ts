@@ -10,6 +10,7 @@ import { loadAnew, openDraft } from '../support/open-draft.ts'
 import { closeBrowser } from '../support/open-page.ts'
 import { openPublishing } from '../support/publishing-page.ts'
 import type { RunningService } from '../support/start-service.ts'
+import { mondayOf } from '../support/weeks.ts'
 
 let service: RunningService
 let page: Page
@@ -805,7 +806,7 @@ test('whoever still has the texts of a post open that another device plans sees 
 test('whoever rewrites the texts of a planned post sees that it goes out with the earlier ones, and plans it with theirs', async () => {
   const title = 'How to tell good quinces'
   const { post, draftId } = await makePost(service, title, { channels: ['tiktok'] })
-  await planPost(service, post, 2)
+  const { slotAt } = await planPost(service, post, 2)
   await openDraft(page, title)
   await button('Publish…').click()
   await button('Prepare a new post with the current draft').click()
@@ -816,6 +817,7 @@ test('whoever rewrites the texts of a planned post sees that it goes out with th
   await button('Discard').click()
 
   await page.goto(`${service.url}/#plan`)
+  if (mondayOf(slotAt) > mondayOf(Date.now())) await button('Next week').click()
   const cards = page.getByRole('listitem').filter({ hasText: title })
   const card = cards.filter({ hasText: 'Scheduled · earlier text' }).last()
   await card.getByRole('button', { name: title }).click()
