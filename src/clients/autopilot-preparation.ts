@@ -1,7 +1,6 @@
 import { AppError } from '../models/core/app-error.ts'
-import { HASHTAG_LETTER, hashtagsIn } from '../models/core/hashtags.ts'
+import { HASHTAG_LETTER, hashtagKey, hashtagsIn } from '../models/core/hashtags.ts'
 import { type JsonRecord, listOf, recordOf } from '../models/core/json.ts'
-import { textForm } from '../models/core/text.ts'
 import type { Draft } from '../models/drafts/draft-types.ts'
 import { drawnContentHash } from '../models/drafts/drawn-content.ts'
 import { AutopilotPause } from '../models/planning/autopilot-state.ts'
@@ -10,10 +9,9 @@ import { isPostTitle } from '../models/publishing/post-text-rules.ts'
 import {
   CAPTION_LIMITS,
   CAPTION_MIN_LENGTH,
-  keepRepeatedWords,
+  composeCaption,
   PUBLICATION_ORDER,
   reviewedCopyHash,
-  uniqueCaptionHashtags,
 } from '../models/publishing/publication-copy.ts'
 import { PUBLICATION_MAX_PNG_BYTES, PUBLICATION_MIN_SLIDES } from '../models/publishing/publication-limits.ts'
 import { plainText } from '../models/slide/text-spans.ts'
@@ -53,14 +51,15 @@ export function autopilotPublishCopy(
   const copy = recordOf(draft.publishCopy)
   if (copy.fingerprint && copy.fingerprint !== currentHash) throw new AutopilotPause('copy-stale')
   const written = listOf(copy.hashtags).filter(
-    (tag) => typeof tag === 'string' && PUBLISHED_HASHTAG.test(tag),
+    (tag): tag is string => typeof tag === 'string' && PUBLISHED_HASHTAG.test(tag),
   )
   const captionFor = (channel: 'instagram' | 'tiktok'): string => {
     // The draft's own caption is its hook, and no text for a post.
-    const text = keepRepeatedWords(textForm(copy[channel]).trim())
-    const left = CHANNEL_CAPABILITIES[channel].hashtags.max - hashtagsIn(text).length
-    const hashtags = written.slice(0, Math.max(left, 0))
-    const caption = text && uniqueCaptionHashtags([text, hashtags.join(' ')].filter(Boolean).join('\n\n'))
+    const text = composeCaption(copy[channel])
+    const typed = hashtagsIn(text)
+    const others = written.filter((tag) => !typed.map(hashtagKey).includes(hashtagKey(tag)))
+    const left = CHANNEL_CAPABILITIES[channel].hashtags.max - typed.length
+    const caption = text && composeCaption(text, others.slice(0, Math.max(left, 0)))
     const isNeeded = channels.includes(channel) || (channel === 'tiktok' && youtube)
     const fits = caption.length >= CAPTION_MIN_LENGTH && caption.length <= CAPTION_LIMITS[channel]
     if (isNeeded && !fits) throw new AutopilotPause('copy-missing', { channel })

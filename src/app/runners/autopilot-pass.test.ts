@@ -60,7 +60,7 @@ for (const { what, item, decision } of decisions) {
 
 test('the hashtags of an automatic post leave room for those in its text, which its owner wrote', () => {
   const text = 'Our #coffee is roasted on Mondays, and by Friday the whole street smells of it.'
-  const hashtags = ['#one', '#two', '#three', '#four', '#five']
+  const hashtags = ['#Coffee', '#one', '#two', '#three', '#four', '#five']
   const draft = {
     title: 'Coffee for the whole street',
     publishCopy: { instagram: text, tiktok: text, hashtags },

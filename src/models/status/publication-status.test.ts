@@ -135,6 +135,19 @@ describe('a whole publication', () => {
     },
   )
 
+  test.each([
+    ['stopped now', '2026-10-27T09:01:00.000Z', 'cancelled'],
+    ['stopped in an earlier run', '2026-10-26T09:00:00.000Z', 'waiting'],
+  ])('while one channel is sent, the next one of a post that was %s tells', (_case, cancelledAt, state) => {
+    const { channels } = publicationStatus({
+      status: 'publishing',
+      startedAt: '2026-10-27T09:00:00.000Z',
+      cancelledAt,
+      channels: { instagram: { status: 'submitting' }, tiktok: { status: 'ready' } },
+    })
+    expect(channels.find(({ channel }) => channel === 'tiktok')?.status.state).toBe(state)
+  })
+
   test.each(['blocked', 'uncertain'])(
     'what was left out when the program was cut off waits for its person, not for its turn, in a post that is %s',
     (stopped) => {

@@ -187,6 +187,9 @@ export function publicationChannelStatus(
       return makeStatus('waiting', { label: 'Geplant' })
     case 'ready':
     case 'queued':
+      // Its turn would come once the channel before it is done, which may take minutes.
+      if (publication && isBeingStopped(publication))
+        return makeStatus('cancelled', { detail: 'Nichts wurde gesendet.' })
       // Its channels hear of the plan only when the time has come.
       if (publication?.status === 'scheduled') return makeStatus('waiting', { label: 'Geplant' })
       // Its turn never came, and it doesn't come by itself.
@@ -205,6 +208,10 @@ export function publicationChannelStatus(
       return uncertain('Der Status muss geprüft werden.', { next: 'Status prüfen' })
   }
 }
+
+/** Since its present run began, not in an earlier one. */
+const isBeingStopped = ({ status, startedAt, cancelledAt }: ListedPost): boolean =>
+  status === 'publishing' && (cancelledAt ?? '') > (startedAt ?? '')
 
 /** What a post's record, its slideshow and the plan say, whatever its channels do. */
 function ownStatus(state: PostState, post: ListedPost, channel: string): StatusRecord | null {
