@@ -95,7 +95,8 @@ export async function openPinterestLogin(): Promise<void> {
     workspaceId: activeWorkspaceId(),
   })
   const shown = await opening?.catch(() => null)
-  if (!shown || isPinterestUrl(shown.url)) return
+  // Its person may have closed it again while it loaded.
+  if (!shown?.browserVisible || isPinterestUrl(shown.url)) return
   // A search works in that window, and keeps its page.
   await bridge?.closeBrowser?.().catch(() => {})
   showToast({

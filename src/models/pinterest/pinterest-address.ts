@@ -3,7 +3,7 @@ import { oneLine, textForm } from '../core/text.ts'
 import { parseWebAddress } from '../core/web-address.ts'
 
 const PIN_HOST =
-  /^(?:(?:www|[a-z]{2})\.)?pinterest\.(?:com|de|at|ch|co\.uk|fr|es|it|ca|com\.au|nl|se|dk|pt|jp|mx)$/i
+  /^(?:(?:www|[a-z]{2})\.)?pinterest\.(?:com|de|at|ch|co\.uk|ie|fr|es|it|ca|com\.au|nz|nl|se|dk|pt|jp|co\.kr|ph|mx|com\.mx|cl)$/i
 
 /** An ordinary page of the picture platform, in any of its countries. */
 export function isPinterestUrl(address: unknown): boolean {

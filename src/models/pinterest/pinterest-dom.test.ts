@@ -21,6 +21,7 @@ test('a search is tidy and short', () => {
 
 const boards = {
   'https://www.pinterest.de/loma/tee/?x=1': 'https://www.pinterest.com/loma/tee/',
+  'https://www.pinterest.ie/loma/tee/': 'https://www.pinterest.com/loma/tee/',
   'https://pinterest.com/loma/tee/gruen': 'https://www.pinterest.com/loma/tee/gruen/',
   'https://www.pinterest.com/loma/': null,
   'https://www.pinterest.com/loma/a/b/c/': null,
