@@ -147,6 +147,12 @@ test('a link on the start page is read, and Discover shows its post', async () =
   await worker.ask('progress', { id: job.id, status: 'done', message: 'Fertig.' })
   await page.getByText('Original read', { exact: true }).waitFor()
   await page.getByText('1 slideshow from your link').waitFor()
+  // What is typed next narrows everything that is stored, and not this post.
+  const topic = page.getByRole('textbox', { name: 'Niche, topic or TikTok link' })
+  await topic.fill('study')
+  await page.getByText(/slideshows for “study”/).waitFor()
+  await topic.fill('')
+  await page.getByText('1 slideshow from your link').waitFor()
 
   // One that can't be read is tried again from there.
   await page.goto(`${service.url}/#workspace`)

@@ -73,7 +73,8 @@ export function useDiscoverView(keyword: string): DiscoverPage {
   }, [])
 
   return {
-    state,
+    // Whoever types a topic sees what is stored on it, and the post of their link again once the field is empty.
+    state: state.presetQuery === null ? state : { ...state, linkFocus: '' },
     storage,
     restored: stored !== null,
     change: (change) =>
