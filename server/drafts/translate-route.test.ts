@@ -114,6 +114,17 @@ test('a slide that took the place of a template’s cover keeps the size of its 
   expect(design?.bodyY).toBeCloseTo(second?.design?.bodyY ?? 0, 1)
 })
 
+test('texts of a template that their person has moved stay there when it is translated', async () => {
+  const template = starterTemplateById('money-habits')!
+  const slides = starterSlides(template, 'en', { fitText: false })
+  const moved = { ...slides[2]!, design: { ...slides[2]!.design, bodyY: 0.78 } }
+  const pendingTranslation = { from: 'en', to: 'fr' }
+  change({ slides: slides.with(2, moved), starterTemplate: { id: template.id }, pendingTranslation })
+  const [, second, third] = (await translate()).body.draft.slides
+  expect(third?.design).toEqual(moved.design)
+  expect(second?.design?.bodyY).toBeLessThan(slides[1]?.design?.bodyY ?? 0)
+})
+
 test('two windows that ask for the same translation get one, and pay once', async () => {
   const { promise, resolve: answer } = Promise.withResolvers<void>()
   answered = promise

@@ -7,7 +7,7 @@ import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { normalizeContentLanguage } from '../../src/models/language/content-language.ts'
 import { inLanguage, readyToHyphenate } from '../../src/models/slide/hyphenation.ts'
 import { openStoredSlides } from '../../src/models/slide/stored-slide.ts'
-import { isLaidOutAsCover, withFittedTexts } from '../../src/models/starter/starter-slides.ts'
+import { hasMovedTexts, isLaidOutAsCover, withFittedTexts } from '../../src/models/starter/starter-slides.ts'
 import { starterTemplateById } from '../../src/models/starter/starter-templates.ts'
 import { belongsToWorkspace, workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
@@ -71,11 +71,13 @@ export function createTranslateRoute({
       title: current.title === draft.title ? translated.title : current.title,
       caption: current.caption === draft.caption ? translated.caption : current.caption,
       language: translated.language,
-      // A template's frames were drawn around the text it came with.
+      // A template's frames were drawn around the text it came with. What its person has placed since stays there.
       slides: isRecord(draft.pendingTranslation)
         ? inLanguage(to, () =>
             translated.slides.map((slide, index) =>
-              withFittedTexts(slide, index === 0 && isLaidOutAsCover(slide, template), template),
+              hasMovedTexts(slide, template)
+                ? slide
+                : withFittedTexts(slide, index === 0 && isLaidOutAsCover(slide, template), template),
             ),
           )
         : translated.slides,

@@ -3,7 +3,7 @@ import { roundTo } from '../core/numbers.ts'
 import { slideTextItems } from '../design-check/text-items.ts'
 import { inLanguage } from '../slide/hyphenation.ts'
 import { notesHeader } from '../slide/notes-header.ts'
-import type { Slide, SlideLayer } from '../slide/slide-types.ts'
+import type { Slide, SlideDesign, SlideLayer } from '../slide/slide-types.ts'
 import { countWords, READABLE_SLIDE_WORDS } from '../slide/text-budget.ts'
 import { isTextRoleVisible, normalizedTextFrames } from '../slide/text-frames.ts'
 import { fitDesignToSafeArea, withWholeColumns } from '../slide/text-placement.ts'
@@ -135,6 +135,16 @@ export function isLaidOutAsCover({ design }: Slide, template: StarterTemplate | 
   if (!template || !design) return true
   const frames = [design, starterSlideDesign(template, 0)].map((each) => normalizedTextFrames(each).title)
   return deepEqual(frames[0], frames[1])
+}
+
+const TEXT_PLACES = ['titleX', 'titleY', 'titleWidth', 'bodyX', 'bodyY', 'bodyWidth'] as const
+
+/** Whether the texts of a slide no longer stand where any slide of its template has them. */
+export function hasMovedTexts({ design }: Slide, template: StarterTemplate | null): boolean {
+  if (!template || !design) return false
+  const isAsIn = (other: SlideDesign) =>
+    TEXT_PLACES.every((key) => Math.abs((design[key] ?? 0) - (other[key] ?? 0)) < 0.005)
+  return !template.slides.some((_, index) => isAsIn(starterSlideDesign(template, index)))
 }
 
 /** A slideshow as the editor knows it, for previews only: it is never stored. */
