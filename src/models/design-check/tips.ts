@@ -3,6 +3,7 @@ import { textForm } from '../core/text.ts'
 import { normalizeContentLanguage } from '../language/content-language.ts'
 import { writtenLanguage } from '../language/detect-language.ts'
 import type { SlideDesign } from '../slide/slide-types.ts'
+import { shownText } from '../slide/slide-words.ts'
 import { SLIDE_TEXT_LENGTH } from '../slide/stored-slide.ts'
 import { countWords, READABLE_HOOK_WORDS } from '../slide/text-budget.ts'
 import { isTextRoleVisible } from '../slide/text-frames.ts'
@@ -56,7 +57,7 @@ function makeTip(
 }
 
 function hookTip(slides: readonly CheckedSlide[]): LintTip[] {
-  const count = countWords(slides[0]?.title)
+  const count = countWords(shownText(slides[0] ?? {}, 'title'))
   if (count <= READABLE_HOOK_WORDS) return []
   const fix: LintFix = { label: 'Hook-Vorschläge', hookLab: true }
   return [makeTip('hook-length', 0, 'Hook mit {count} Wörtern · kurze Hooks stoppen mehr', fix, { count })]

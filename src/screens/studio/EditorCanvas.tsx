@@ -97,13 +97,9 @@ export function EditorCanvas({ view }: { view: RefObject<ViewportCommands | null
           </span>
         </span>
         <span className="canvas-tools-phone">
-          <IconButton
-            icon={Eye}
-            label={t('Vorschau öffnen')}
-            onClick={() => commands.update({ previewOpen: true })}
-          />
+          <IconButton icon={Eye} label={t('Vorschau öffnen')} onClick={commands.openPreview} />
           {!runsOnPhone() && (
-            <IconButton icon={Clapperboard} label={t('Video erstellen')} onClick={props.onOpenVideo} />
+            <IconButton icon={Clapperboard} label={t('Video erstellen')} onClick={commands.openVideo} />
           )}
         </span>
         <ZoomControl view={canvasView} native={editor.native} />

@@ -44,11 +44,6 @@ export function EditorHeader(): JSX.Element {
   const points = editor.checks.status?.points.length ?? 0
   const originalUrl = typeof props.source?.url === 'string' ? props.source.url : ''
 
-  const settled = (act: () => void) => () => {
-    commands.settle()
-    act()
-  }
-
   const showPost = () => {
     commands.openTab('more')
     leadToTools()
@@ -85,7 +80,7 @@ export function EditorHeader(): JSX.Element {
       label: t('Video erstellen'),
       hint: t('Für Shorts, Reels und X'),
       icon: Clapperboard,
-      onSelect: settled(props.onOpenVideo),
+      onSelect: commands.openVideo,
     },
     download,
   ]
@@ -140,12 +135,7 @@ export function EditorHeader(): JSX.Element {
       )}
       <AssistantSlot />
       <span className="editor-head-wide">
-        <IconButton
-          icon={Eye}
-          label={t('Vorschau öffnen')}
-          tipSide="bottom"
-          onClick={settled(() => commands.update({ previewOpen: true }))}
-        />
+        <IconButton icon={Eye} label={t('Vorschau öffnen')} tipSide="bottom" onClick={commands.openPreview} />
       </span>
       <MenuButton
         items={moreItems}
@@ -166,7 +156,10 @@ export function EditorHeader(): JSX.Element {
         look="primary"
         disabled={props.cloud}
         title={props.cloud ? t('Öffne Radarez auf deinem Mac, um Beiträge zu planen.') : undefined}
-        onClick={settled(() => commands.update({ publishRequest: state.publishRequest + 1 }))}
+        onClick={() => {
+          commands.settle()
+          commands.update({ publishRequest: state.publishRequest + 1 })
+        }}
       >
         {t(isPhone ? 'Posten …' : 'Veröffentlichen …')}
       </Button>

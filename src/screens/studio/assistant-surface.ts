@@ -1,4 +1,3 @@
-import { tellCutOff } from '../../kit/cut-off.ts'
 import { isOccupied } from '../../kit/occupied.ts'
 import { t } from '../../locales/translate.ts'
 import type { EditorSurface } from '../../models/assistant/assistant-surfaces.ts'
@@ -6,18 +5,12 @@ import { describeSlide, isSameText } from '../../models/assistant/describe-slide
 import { AppError } from '../../models/core/app-error.ts'
 import { type JsonRecord, recordOf, recordsOf } from '../../models/core/json.ts'
 import { clamp } from '../../models/core/numbers.ts'
-import { inOwnLines } from '../../models/core/text.ts'
-import { withShownText } from '../../models/decks/text-styles.ts'
 import { createManualSlide, EDITOR_MAX_SLIDES, removeSlideAt } from '../../models/editor/slide-list.ts'
-import { carryColors } from '../../models/slide/rich-text.ts'
 import { safeZoneRects } from '../../models/slide/safe-zones.ts'
-import type { Slide } from '../../models/slide/slide-types.ts'
-import { SLIDE_TEXT_LENGTH } from '../../models/slide/stored-slide.ts'
-import { plainText } from '../../models/slide/text-spans.ts'
-import { measureContext } from '../../render/page-fonts.ts'
 import { CHANGED_MEANWHILE } from './ai-actions.ts'
-import { addSticker, removeElements, withNewWords } from './deck-operations.ts'
+import { addSticker } from './deck-operations.ts'
 import { aspectOf } from './element-commands.ts'
+import { rewritten } from './element-texts.ts'
 import type { EditorHost, OpenDeck } from './open-deck.ts'
 import { orderPicture } from './slide-pictures.ts'
 import { checkedPlatform } from './use-deck-checks.ts'
@@ -27,22 +20,6 @@ const LOGO_WIDTH = 0.26
 
 const isText = (value: unknown): value is string => typeof value === 'string'
 const trimmed = (value: unknown) => (isText(value) ? value.trim() : '')
-
-/** New words for a slide. What ends empty is hidden, as if it was deleted. */
-function rewritten(slide: Slide, texts: { title?: unknown; body?: unknown }): Slide {
-  const patch: Partial<Slide> = {}
-  let shown = slide
-  for (const role of ['title', 'body'] as const) {
-    const text = texts[role]
-    if (!isText(text)) continue
-    const words = inOwnLines(text)
-    if (words.length > SLIDE_TEXT_LENGTH[role]) tellCutOff(SLIDE_TEXT_LENGTH[role])
-    patch[role] = carryColors(slide[role], words)
-    if (plainText(patch[role]).trim() === '') shown = removeElements(shown, [role])
-    else if (shown.design) shown = { ...shown, design: withShownText(shown.design, role) }
-  }
-  return withNewWords(shown, patch, measureContext())
-}
 
 /** What the assistant can do in the open editor. Everything it passes comes from a model's answer. */
 export function createEditorSurface(

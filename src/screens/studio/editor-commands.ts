@@ -76,6 +76,14 @@ export function createEditorCommands(host: EditorHost, deck: OpenDeck): EditorCo
       deck.keepCrop()
       elements.dropStrayText()
     },
+    openPreview() {
+      commands.settle()
+      host.update({ previewOpen: true })
+    },
+    openVideo() {
+      commands.settle()
+      host.props().onOpenVideo()
+    },
 
     ...createSlideCommands(host, deck),
     ...selection,

@@ -123,6 +123,9 @@ export interface EditorCommands {
 
   /** For whoever goes on without a word, such as to publish: an open crop stays as it shows, and no stray text does. */
   settle(): void
+  /** Both show the slides as they stand, with an open crop. */
+  openPreview(): void
+  openVideo(): void
 
   addText(at?: { x: number; y: number }): void
   /** Takes back a text that a double click has added, unless it is still selected, or anybody has changed it. */

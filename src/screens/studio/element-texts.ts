@@ -1,3 +1,5 @@
+import { tellCutOff } from '../../kit/cut-off.ts'
+import { inOwnLines } from '../../models/core/text.ts'
 import { withShownText } from '../../models/decks/text-styles.ts'
 import {
   fittedBaseFrameHeight,
@@ -6,12 +8,21 @@ import {
 } from '../../models/editor/frame-fitting.ts'
 import { elementBounds, elementBox, isBaseId, layerOf, textOf } from '../../models/editor/slide-elements.ts'
 import { layerTextSizing } from '../../models/slide/layer-sizing.ts'
+import { carryColors } from '../../models/slide/rich-text.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { SLIDE_TEXT_LENGTH } from '../../models/slide/stored-slide.ts'
 import { repairTextFrames } from '../../models/slide/text-frames.ts'
 import { drawnTextSizing, requestedTextSize } from '../../models/slide/text-sizing.ts'
+import { plainText } from '../../models/slide/text-spans.ts'
 import { measureContext } from '../../render/page-fonts.ts'
-import { storable, withDesign, withLayer, withTexts } from './deck-operations.ts'
+import {
+  removeElements,
+  storable,
+  withDesign,
+  withLayer,
+  withNewWords,
+  withTexts,
+} from './deck-operations.ts'
 import type { OpenDeck } from './open-deck.ts'
 
 const LAYER_TEXT_LENGTH = 500
@@ -47,6 +58,22 @@ export function writeElementText(slide: Slide, id: string, text: string): Slide 
   const styled = { ...written, design: withShownText(written.design ?? slide.design, id) }
   const shown = withDesign(styled, { [`${id}Visible`]: true }, measureContext())
   return storable(shown, { ...shown, design: repairTextFrames(shown).design })
+}
+
+/** New words that nobody typed here: hidden ones are shown. What ends empty is hidden, as if it was deleted. */
+export function rewritten(slide: Slide, texts: { title?: unknown; body?: unknown }): Slide {
+  const patch: Partial<Slide> = {}
+  let shown = slide
+  for (const role of ['title', 'body'] as const) {
+    const text = texts[role]
+    if (typeof text !== 'string') continue
+    const words = inOwnLines(text)
+    if (words.length > SLIDE_TEXT_LENGTH[role]) tellCutOff(SLIDE_TEXT_LENGTH[role])
+    patch[role] = carryColors(slide[role], words)
+    if (plainText(patch[role]).trim() === '') shown = removeElements(shown, [role])
+    else if (shown.design) shown = { ...shown, design: withShownText(shown.design, role) }
+  }
+  return withNewWords(shown, patch, measureContext())
 }
 
 /**

@@ -47,6 +47,17 @@ test('without a hook text nothing else of the first slide counts', () => {
   expect(rate([slide('', { layers })]).quality.scores.hook.findings).toEqual([])
 })
 
+test.each([
+  ['a long heading', { title: words(12) }, 'hook'],
+  ['a long added text', { design: { titleVisible: false } }, 'slide'],
+  ['a long added text over a hidden heading', { title: words(12), design: { titleVisible: false } }, 'slide'],
+])('other first lines are offered only for a heading that shows: %s', (_, cover, type) => {
+  const layers = [{ id: 'text-1', type: 'text', text: words(12) }] as Slide['layers']
+  const { lint, status } = rate([slide('', { layers, ...cover }), slide('Zwei')])
+  expect(status.points.find(({ label }) => label.startsWith('Der Hook'))?.fix).toMatchObject({ type })
+  expect(lint.slides[0]?.tips.map(({ rule }) => rule)).toEqual(type === 'hook' ? ['hook-length'] : [])
+})
+
 test('pictures and first words that repeat are named once', () => {
   const deck = ['Eins', 'Dann a', 'dann b', 'Dann c'].map((title) => slide(title, { image: '/media/a.png' }))
   const { variety } = rate(deck).quality.scores

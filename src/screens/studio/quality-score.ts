@@ -8,6 +8,7 @@ import { hasPendingImages, photoGaps } from '../../models/drafts/pending-images.
 import { normalizeContentLanguage } from '../../models/language/content-language.ts'
 import { writtenLanguage } from '../../models/language/detect-language.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
+import { shownText } from '../../models/slide/slide-words.ts'
 import { countWords, READABLE_HOOK_WORDS } from '../../models/slide/text-budget.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
 
@@ -111,7 +112,9 @@ function hookScore({ slides, lint }: QualityInput): Rated {
   if (count > READABLE_HOOK_WORDS) {
     const label = 'Der Hook hat {count} Wörter. Unter {max} liest man ihn in 2 Sekunden.'
     const values = { count, max: READABLE_HOOK_WORDS + 1 }
-    findings.unshift({ ...onSlide(0, label, values), fix: { type: 'hook' } })
+    const finding = onSlide(0, label, values)
+    // Others are proposed for a heading alone.
+    findings.unshift(shownText(first, 'title') ? { ...finding, fix: { type: 'hook' } } : finding)
   }
   return { score: whole(raw), findings }
 }

@@ -14,16 +14,15 @@ import { type Recovery, recoveryOf } from '../../../models/ai/recovery.ts'
 import { messageOf } from '../../../models/core/app-error.ts'
 import { normalizeContentLanguage } from '../../../models/language/content-language.ts'
 import { writtenLanguage } from '../../../models/language/detect-language.ts'
-import { carryColors } from '../../../models/slide/rich-text.ts'
 import { firstWords, shownText } from '../../../models/slide/slide-words.ts'
 import { plainText } from '../../../models/slide/text-spans.ts'
 import { useEditor } from '../editor-state.ts'
+import { rewritten } from '../element-texts.ts'
 import { createLastingState, useLastingState } from '../lasting-state.ts'
 import { HOOK_LAB_RUN_EVENT } from '../style-commands.ts'
 import { StopAiButton } from './StopAiButton.tsx'
 
 const TIMEOUT_MS = 90_000
-const HOOK_LENGTH = 150
 const MOST_TOLD = 15
 
 const TYPES: Record<string, string> = {
@@ -116,7 +115,7 @@ export function HookLab(): JSX.Element {
 
   const apply = ({ text }: Hook) => {
     commands.seal()
-    commands.updateSlide({ title: carryColors(slides[0]?.title, text.slice(0, HOOK_LENGTH)) }, 0)
+    commands.changeSlide((first) => rewritten(first, { title: text }))
   }
   const ask = () => isUnseen() || setRequest((count) => count + 1)
   return (

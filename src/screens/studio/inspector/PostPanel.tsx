@@ -130,7 +130,7 @@ function useQualityFix(): (fix: QualityFix | null) => void {
   return (fix) => {
     if (fix?.type === 'design') commands.applyFix(fix.issue, fix.fix)
     else if (fix?.type === 'hook') commands.openHookLab()
-    else if (fix?.type === 'video') props.onOpenVideo()
+    else if (fix?.type === 'video') commands.openVideo()
     else if (fix?.type === 'slide') {
       commands.goTo(clamp(fix.slideIndex, 0, props.slides.length - 1))
       commands.openTab('text')

@@ -95,8 +95,8 @@ test('whoever asks for new first lines again gets none of the earlier ones, and 
   })
   const editor = openEditor()
   editor.props.slides[0] = { ...editor.slide, title: '[[#ffd84d|Tea]] time' }
-  const updateSlide = vi.fn()
-  editor.commands.updateSlide = updateSlide
+  const changeSlide = vi.fn<typeof editor.commands.changeSlide>()
+  editor.commands.changeSlide = changeSlide
   await render(
     <EditorContext value={editor}>
       <HookLab />
@@ -111,7 +111,12 @@ test('whoever asks for new first lines again gets none of the earlier ones, and 
   }
   expect(avoided).toEqual([[], ['Tea 1?'], ['Tea 1?', 'Tea 2?']])
   await page.getByRole('button', { name: /Tea 3/ }).click()
-  expect(updateSlide).toHaveBeenCalledWith({ title: '[[#ffd84d|Tea]] 3?' }, 0)
+  // Its person may have hidden the heading meanwhile.
+  const cover = { ...editor.props.slides[0]!, design: { titleVisible: false } }
+  expect(changeSlide.mock.lastCall?.[0](cover)).toMatchObject({
+    title: '[[#ffd84d|Tea]] 3?',
+    design: { titleVisible: true },
+  })
 })
 
 test('an idea that is typed while a photo is cut out is typed to its end', async () => {
