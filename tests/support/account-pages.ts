@@ -50,7 +50,9 @@ export async function startAccountPages(
     if (isLogin) return isSignedIn ? { location: '/' } : signInForm
     if (!isSignedIn && address.pathname.startsWith('/tiktokstudio/')) return { location: '/login' }
     const own = isSignedIn ? ownPage(host, path, handle) : undefined
-    const page = own ?? (await publicPages.answer(host, path))
+    // Whoever is signed in finds their profile on the start page.
+    const isOwnStart = isSignedIn && address.pathname === '/'
+    const page = own ?? (isOwnStart ? undefined : await publicPages.answer(host, path))
     if (page !== undefined) return page
     if (!isSignedIn) return host === TIKTOK ? feed(loginButtons) : signInForm
     const profile = `<a href="/@${handle}" data-e2e="nav-profile">Ich</a>`
