@@ -9,7 +9,12 @@ import { useLookSteps } from './use-look-steps.ts'
 test('"Undo" takes back what was done last, also after a long evening', async () => {
   const design = { titleFontStyle: 'serif', titleColor: '#ffffff' } as const
   const boxed = { titleTextLook: 'tiktok-box', titleColor: '#000000' } as const
-  const first = [aSlide({ title: 'One', design }), aSlide({ title: 'Two', design: boxed })]
+  const yellow = { ...boxed, titleBoxColor: '#ffd84d', titleLookAmount: 0.4 }
+  const first = [
+    aSlide({ title: 'One', design }),
+    aSlide({ title: 'Two', design: boxed }),
+    aSlide({ title: 'Three', design: yellow }),
+  ]
   const groundAt = () => ({ theme: 'photo', lightBehind: () => null })
   const session = openProjectSession({ draftId: null, slides: () => first, notify: () => {} })
   const studio = await renderHook(() => {
@@ -41,4 +46,8 @@ test('"Undo" takes back what was done last, also after a long evening', async ()
   // A box that came with the slideshow leaves no black letters on a dark ground, either.
   await studio.act(() => now().steps.setLook(1, null))
   expect(now().slides[1]?.design).toEqual({ titleColor: '#ffffff' })
+  // A bar has the colour of the box, and its own strength, as in the editor.
+  await studio.act(() => now().steps.setLook(2, 'tiktok-bar'))
+  const { titleBoxColor, titleLookAmount = 1 } = now().slides[2]?.design ?? {}
+  expect([titleBoxColor, titleLookAmount]).toEqual(['#ffd84d', 1])
 })

@@ -1,8 +1,13 @@
 import { useState } from 'react'
 import { joinSlide } from '../../models/drafts/join-slide.ts'
+import { setSlideLook } from '../../models/editor/slide-look.ts'
 import { type SlideGround, withoutBox } from '../../models/editor/word-color.ts'
 import type { Slide, TextLook } from '../../models/slide/slide-types.ts'
-import { applyTikTokLookToSlide, slideTikTokLook } from '../../models/slide/text-looks.ts'
+import {
+  applyTikTokLookToSlide,
+  slideTikTokBoxColor,
+  slideTikTokLook,
+} from '../../models/slide/text-looks.ts'
 import type { ProjectSession, ProjectState } from './project-autosave.ts'
 
 interface LookStep {
@@ -69,7 +74,7 @@ export function useLookSteps({ session, film, slides, setSlides, groundAt }: Loo
       const before = slides[index]
       if (!before) return
       const after = look
-        ? applyTikTokLookToSlide(before, look)
+        ? setSlideLook(before, { look, boxColor: slideTikTokBoxColor(before) })
         : (withoutLook(slideKey, before) ?? unboxed(before, groundAt(index)))
       if (slideKey) setLooks([...looks, { filmSteps: film.steps, slideKey, before, after }])
       setUndone([])

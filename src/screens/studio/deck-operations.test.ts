@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { setSlideLook } from '../../models/editor/slide-look.ts'
 import { setUnderlined, underlineLayer } from '../../models/slide/editorial-underline.ts'
 import { showPhoto } from '../../models/slide/photo-crop.ts'
 import { sizingContext } from '../../models/slide/sizing-context.ts'
@@ -8,7 +9,6 @@ import {
   newTextLayer,
   removeElements,
   setElementLook,
-  setSlideLook,
   storable,
   withDesign,
   withLayer,

@@ -2,6 +2,7 @@ import { deepEqual } from '../../models/core/deep-values.ts'
 import { roundTo } from '../../models/core/numbers.ts'
 import { withShownText } from '../../models/decks/text-styles.ts'
 import { isBaseId, layerOf, patchLayer, textOf } from '../../models/editor/slide-elements.ts'
+import { withOwnStrengths } from '../../models/editor/slide-look.ts'
 import {
   isBare,
   isWhite,
@@ -32,11 +33,7 @@ import {
 } from '../../models/slide/stickers.ts'
 import { storedSlideText } from '../../models/slide/stored-slide.ts'
 import { autoFitTextFrames, fitNewWords } from '../../models/slide/text-auto-fit.ts'
-import {
-  applyTikTokLookToLayer,
-  applyTikTokLookToSlide,
-  tiktokDesignChanges,
-} from '../../models/slide/text-looks.ts'
+import { applyTikTokLookToLayer, tiktokDesignChanges } from '../../models/slide/text-looks.ts'
 import type { MeasureContext } from '../../models/slide/text-measure.ts'
 import { placeTextLayer } from '../../models/slide/text-placement.ts'
 
@@ -296,27 +293,6 @@ export function setElementLook(
   )
   const looked = withOwnStrengths(slide, storable(slide, { ...slide, layers }))
   return look && lookAmount ? withLayer(looked, id, { lookAmount }) : looked
-}
-
-/** The same look for all texts of a slide. */
-export function setSlideLook(slide: Slide, { look, boxColor }: ElementLook): Slide {
-  return withOwnStrengths(slide, applyTikTokLookToSlide(slide, look, { boxColor }))
-}
-
-/** A strength means something else for every look: another look begins with its usual one. */
-function withOwnStrengths(before: Slide, after: Slide): Slide {
-  const changed = (['title', 'body'] as const).filter(
-    (role) => before.design?.[`${role}TextLook`] !== after.design?.[`${role}TextLook`],
-  )
-  const design = after.design && { ...after.design }
-  for (const role of changed) delete design?.[`${role}LookAmount`]
-  const layers = after.layers.map((layer): SlideLayer => {
-    const earlier = layerOf(before, layer.id)
-    if (layer.type !== 'text' || earlier?.type !== 'text' || earlier.look === layer.look) return layer
-    const { lookAmount: _, ...rest } = layer
-    return rest
-  })
-  return { ...after, design: changed.length > 0 ? design : after.design, layers }
 }
 
 /** The same look for the same text of every slide; a layer's look for all text layers. */

@@ -4,6 +4,7 @@ import { deepCopy } from '../../models/core/deep-values.ts'
 import { applyLintFix, type LintFix, splitBodyInTwo } from '../../models/design-check/repairs.ts'
 import { isBaseId } from '../../models/editor/slide-elements.ts'
 import { EDITOR_MAX_SLIDES } from '../../models/editor/slide-list.ts'
+import { setSlideLook } from '../../models/editor/slide-look.ts'
 import { withoutUnderline } from '../../models/slide/editorial-underline.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { normalizeLookAmount } from '../../models/slide/text-looks.ts'
@@ -14,7 +15,6 @@ import {
   elementLook,
   setElementLook,
   setLookOnAll,
-  setSlideLook,
   storable,
   TEXT_BOX_KEYS,
   withDesign,
