@@ -96,7 +96,6 @@ export interface ResearchFilters extends JsonRecord {
   minShare: number
   minViews: number
   windowDays: number
-  target: number
 }
 
 export interface DiscoverViewProps {
