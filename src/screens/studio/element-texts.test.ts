@@ -1,10 +1,21 @@
 import { expect, test, vi } from 'vitest'
 import { sizingContext } from '../../models/slide/sizing-context.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
-import { createTyping, writeElementText } from './element-texts.ts'
+import { createProposals, createTyping, writeElementText } from './element-texts.ts'
 import { createOpenDeck, type EditorHost } from './open-deck.ts'
 
 vi.mock('../../render/page-fonts.ts', () => ({ measureContext: sizingContext }))
+
+function deckOf(slide: Slide) {
+  const props = {
+    slides: [slide],
+    slideIndex: 0,
+    setSlides(change: (slides: Slide[]) => Slide[]) {
+      props.slides = change(props.slides)
+    },
+  }
+  return createOpenDeck({ props: () => props } as unknown as EditorHost)
+}
 
 test('the frame of a heading stays as high with every letter that is typed', () => {
   const design = { titleHeight: 0.06, titleFontSize: 60 }
@@ -26,14 +37,7 @@ test('a letter that is typed and deleted again leaves the slide as it was', () =
     design: { titleHeight: 0.2 },
     layers: [],
   }
-  const props = {
-    slides: [slide] as Slide[],
-    slideIndex: 0,
-    setSlides(change: (slides: Slide[]) => Slide[]) {
-      props.slides = change(props.slides)
-    },
-  }
-  const deck = createOpenDeck({ props: () => props } as unknown as EditorHost)
+  const deck = deckOf(slide)
   const typeText = createTyping(deck)
   for (const title of ['Ton', 'Tone', 'Ton', 'To']) typeText('title', title)
   expect(deck.slide()).toEqual(slide)
@@ -42,6 +46,25 @@ test('a letter that is typed and deleted again leaves the slide as it was', () =
   deck.changeSlide((current) => ({ ...current, body: 'Not be' }))
   typeText('title', 'To')
   expect(deck.slide()).toMatchObject({ title: 'To', body: 'Not be' })
+})
+
+test('of several first lines that are tried, the last one leaves the slide as if it were the only one', () => {
+  const design = { titleY: 0.1, titleHeight: 0.1, bodyY: 0.22, bodyHeight: 0.05, titleVisible: false }
+  const title = '[[#ffd84d|Tea]] time'
+  const slide: Slide = { title, body: 'For two', image: '', imagePrompt: '', design, layers: [] }
+  const tried = (...titles: string[]) => {
+    const deck = deckOf(slide)
+    const propose = createProposals(deck)
+    for (const each of titles) propose(each)
+    return deck.slide()
+  }
+  const long = 'Why does everybody else brew their tea for so much longer than you do?'
+  expect(tried(long)?.design?.bodyY).toBeGreaterThan(0.3)
+  expect(tried(long, 'Tea first')).toEqual(tried('Tea first'))
+  expect(tried('Tea first')).toMatchObject({
+    title: '[[#ffd84d|Tea]] first',
+    design: { titleVisible: true, bodyY: 0.22 },
+  })
 })
 
 test('a text below a heading that stood alone is as readable as that', () => {

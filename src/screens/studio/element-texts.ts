@@ -76,6 +76,19 @@ export function rewritten(slide: Slide, texts: { title?: unknown; body?: unknown
   return withNewWords(shown, patch, measureContext())
 }
 
+/** Shows proposed headings, each as if it were the first one tried: a long one moves the text below it. */
+export function createProposals(deck: OpenDeck): (title: string) => void {
+  let tried: { before: Slide; slide: Slide | undefined } | null = null
+  return (title) => {
+    const slide = deck.slide()
+    if (!slide) return
+    // Anything else that has changed the slide since stays.
+    const before = tried?.slide === slide ? tried.before : slide
+    deck.changeSlide(() => rewritten(before, { title }))
+    tried = { before, slide: deck.slide() }
+  }
+}
+
 /**
  * Writes what is typed. Whoever takes it back has the slide as it was, frames that were never fitted included: its planned
  * posts go out.

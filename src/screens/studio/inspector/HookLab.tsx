@@ -17,7 +17,6 @@ import { writtenLanguage } from '../../../models/language/detect-language.ts'
 import { firstWords, shownText } from '../../../models/slide/slide-words.ts'
 import { plainText } from '../../../models/slide/text-spans.ts'
 import { useEditor } from '../editor-state.ts'
-import { rewritten } from '../element-texts.ts'
 import { createLastingState, useLastingState } from '../lasting-state.ts'
 import { HOOK_LAB_RUN_EVENT } from '../style-commands.ts'
 import { StopAiButton } from './StopAiButton.tsx'
@@ -115,7 +114,7 @@ export function HookLab(): JSX.Element {
 
   const apply = ({ text }: Hook) => {
     commands.seal()
-    commands.changeSlide((first) => rewritten(first, { title: text }))
+    commands.proposeTitle(text)
   }
   const ask = () => isUnseen() || setRequest((count) => count + 1)
   return (

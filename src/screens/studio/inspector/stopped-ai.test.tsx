@@ -85,7 +85,7 @@ test.each([
   },
 )
 
-test('whoever asks for new first lines again gets none of the earlier ones, and keeps the colours of their words', async () => {
+test('whoever asks for new first lines again gets none of the earlier ones', async () => {
   const avoided: unknown[] = []
   vi.spyOn(window, 'fetch').mockImplementation(async (path, { body } = {}) => {
     if (!String(path).includes('studio/hooks')) return new Promise(() => {})
@@ -94,9 +94,8 @@ test('whoever asks for new first lines again gets none of the earlier ones, and 
     return Response.json({ variants })
   })
   const editor = openEditor()
-  editor.props.slides[0] = { ...editor.slide, title: '[[#ffd84d|Tea]] time' }
-  const changeSlide = vi.fn<typeof editor.commands.changeSlide>()
-  editor.commands.changeSlide = changeSlide
+  const proposeTitle = vi.fn()
+  editor.commands.proposeTitle = proposeTitle
   await render(
     <EditorContext value={editor}>
       <HookLab />
@@ -111,12 +110,7 @@ test('whoever asks for new first lines again gets none of the earlier ones, and 
   }
   expect(avoided).toEqual([[], ['Tea 1?'], ['Tea 1?', 'Tea 2?']])
   await page.getByRole('button', { name: /Tea 3/ }).click()
-  // Its person may have hidden the heading meanwhile.
-  const cover = { ...editor.props.slides[0]!, design: { titleVisible: false } }
-  expect(changeSlide.mock.lastCall?.[0](cover)).toMatchObject({
-    title: '[[#ffd84d|Tea]] 3?',
-    design: { titleVisible: true },
-  })
+  expect(proposeTitle).toHaveBeenCalledWith('Tea 3?')
 })
 
 test('an idea that is typed while a photo is cut out is typed to its end', async () => {
