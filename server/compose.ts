@@ -117,7 +117,7 @@ export function compose(core: ServiceCore) {
     excludedPostIds: research.excludedPostIds,
     generate: (request, options) => ai.generateSelected(request, options),
     compose: (request) => decks.compose(request),
-    legible: (slides) => decks.legible(slides),
+    legible: (slides, before) => decks.legible(slides, { before }),
     startIdeaCreation: (request) => creation.startIdeaCreation(request),
     collection: collections.owned,
     writePostTexts: (draft) => postCopy.ensure(draft),
@@ -139,7 +139,11 @@ export function compose(core: ServiceCore) {
     workspaceFor: brands.workspaceFor,
     connections: { publisher: publishing.availability, research: research.bridgeStatus },
     onSettled: planning.askAnotherAi,
-    photos: { ...planning.photos, draw: collections.draw, legible: (slides) => decks.legible(slides) },
+    photos: {
+      ...planning.photos,
+      draw: collections.draw,
+      legible: (slides, before) => decks.legible(slides, { before }),
+    },
     tasks: {
       // Asked from top to bottom. Each module knows its own task names and answers null for all others.
       modules: [

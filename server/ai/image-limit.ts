@@ -37,8 +37,8 @@ export interface ImageLimitRoutesOptions {
       templateId: string | null
       count: number
     }): string[] | Promise<string[]>
-    /** Makes texts readable on new photos. */
-    legible(slides: Slide[]): Slide[] | Promise<Slide[]>
+    /** Makes texts readable on the photos that slides have got since `before`. */
+    legible(slides: Slide[], before: readonly Slide[]): Slide[] | Promise<Slide[]>
   }
 }
 
@@ -87,7 +87,7 @@ export function createImageLimitRoutes({ store, now, photos }: ImageLimitRoutesO
     }
     const found = await photosFor(source, draft, input)
     if (found.length === 0) throw new AppError(noPhotos[source], { status: 409, code: 'no-photos' })
-    const legible = await photos.legible(fillMissingImages(draft.slides, found).slides)
+    const legible = await photos.legible(fillMissingImages(draft.slides, found).slides, draft.slides)
 
     // The draft may have been edited while photos were looked for: only what is still as it was takes them over.
     const { imageLimit: _settled, ...current } = findDraft(draft.id, workspaceId)

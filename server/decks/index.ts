@@ -42,7 +42,10 @@ export interface Decks {
   formats: SlideFormats
   storyboards: Storyboards
   /** Makes texts readable on the photos they stand on. */
-  legible(slides: readonly Slide[], options?: { darken?: boolean }): Promise<Slide[]>
+  legible(
+    slides: readonly Slide[],
+    options?: { darken?: boolean; before?: readonly Slide[] },
+  ): Promise<Slide[]>
   starterDraft: BuildStarterDraft
   keepStarterPhotos: KeepStarterPhotos
   compose: ComposeDeck

@@ -90,6 +90,14 @@ test('on a restless photo darkening helps, or a text box where the photo must st
   expect(boxed?.design).toEqual({ ...white.design, titleHighlight: 'dark' })
 })
 
+test('colours on photos that were there before stay, whoever chose them', async () => {
+  const before = [slide({}), slide({}, { image: '' })]
+  const slides = [before[0]!, slide({})]
+  const [kept, repaired] = await legibleSlides(slides, { photoBytes: photo(230), before })
+  expect(kept).toBe(before[0])
+  expect(repaired?.design?.titleColor).toBe('#111118')
+})
+
 test('a photo that can not be read leaves its slide as it was, and the others are still repaired', async () => {
   const light = photo(230)
   const slides = [slide({}, { image: 'broken' }), slide({}, { image: 'gone' }), slide({})]

@@ -25,6 +25,8 @@ interface LegibilityOptions {
   photoBytes: PhotoBytes
   /** Whether the photo may be darkened. */
   darken?: boolean
+  /** The same slides before some got photos. On all others, a person may have chosen the colours. */
+  before?: readonly Slide[]
 }
 
 /** A quarter of the canvas each way. */
@@ -38,7 +40,7 @@ const lightText = 0.4
 
 export async function legibleSlides(
   slides: readonly Slide[],
-  { photoBytes, darken = true }: LegibilityOptions,
+  { photoBytes, darken = true, before }: LegibilityOptions,
 ): Promise<Slide[]> {
   const photos = new Map<string, Promise<Uint8Array | null>>()
   const photoOf = (image: string, focal: SlideDesign['imageFocal'] = 'center') => {
@@ -51,10 +53,12 @@ export async function legibleSlides(
     return photo
   }
   const repaired: Slide[] = []
-  for (const slide of slides) {
+  for (const [index, slide] of slides.entries()) {
     const { design, image } = slide
+    const isNew = image !== before?.[index]?.image
     // A photo that can't be read is no reason to lose the slide; the design check will speak up in the editor.
-    const photo = hasWholePhoto(slide) ? await photoOf(image, design?.imageFocal).catch(() => null) : null
+    const photo =
+      isNew && hasWholePhoto(slide) ? await photoOf(image, design?.imageFocal).catch(() => null) : null
     repaired.push(photo ? repairContrast(slide, photo, { darken }) : slide)
   }
   return repaired

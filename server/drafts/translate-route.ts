@@ -7,7 +7,11 @@ import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { normalizeContentLanguage } from '../../src/models/language/content-language.ts'
 import { inLanguage, readyToHyphenate } from '../../src/models/slide/hyphenation.ts'
 import { openStoredSlides } from '../../src/models/slide/stored-slide.ts'
-import { hasMovedTexts, isLaidOutAsCover, withFittedTexts } from '../../src/models/starter/starter-slides.ts'
+import {
+  isLaidOutAsCover,
+  isLaidOutByHand,
+  withFittedTexts,
+} from '../../src/models/starter/starter-slides.ts'
 import { starterTemplateById } from '../../src/models/starter/starter-templates.ts'
 import { belongsToWorkspace, workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
@@ -75,7 +79,7 @@ export function createTranslateRoute({
       slides: isRecord(draft.pendingTranslation)
         ? inLanguage(to, () =>
             translated.slides.map((slide, index) =>
-              hasMovedTexts(slide, template)
+              isLaidOutByHand(slide, template)
                 ? slide
                 : withFittedTexts(slide, index === 0 && isLaidOutAsCover(slide, template), template),
             ),

@@ -56,7 +56,8 @@ export interface GeneratorServices {
     engine: string | null
     formatName: string | null
   }>
-  legible: (slides: readonly Slide[]) => Promise<Slide[]>
+  /** Makes texts readable on the photos that slides have got since `before`. */
+  legible: (slides: readonly Slide[], before: readonly Slide[]) => Promise<Slide[]>
   startIdeaCreation(request: {
     workspace: Workspace
     idea: string
@@ -248,7 +249,7 @@ export function createAutomationGenerator(options: GeneratorOptions) {
         const message = 'Bild-Limit erreicht und keine Vorlagenfotos gefunden.'
         return { error: { code: 'no-photos', message } }
       }
-      slides = await legible(filled.slides)
+      slides = await legible(filled.slides, slides)
     }
     // Edited or gone on with meanwhile: the next look fills what is still missing then.
     const isChanged =

@@ -5,7 +5,7 @@ import { inLanguage } from '../slide/hyphenation.ts'
 import { notesHeader } from '../slide/notes-header.ts'
 import type { Slide, SlideDesign, SlideLayer } from '../slide/slide-types.ts'
 import { countWords, READABLE_SLIDE_WORDS } from '../slide/text-budget.ts'
-import { isTextRoleVisible, normalizedTextFrames } from '../slide/text-frames.ts'
+import { isTextRoleVisible, normalizedTextFrames, validateTextFrames } from '../slide/text-frames.ts'
 import { fitDesignToSafeArea, withWholeColumns } from '../slide/text-placement.ts'
 import { withBalancedLines } from './balanced-lines.ts'
 import { withBodyUnderTitle } from './body-under-title.ts'
@@ -139,9 +139,10 @@ export function isLaidOutAsCover({ design }: Slide, template: StarterTemplate | 
 
 const TEXT_PLACES = ['titleX', 'titleY', 'titleWidth', 'bodyX', 'bodyY', 'bodyWidth'] as const
 
-/** Whether the texts of a slide no longer stand where any slide of its template has them. */
-export function hasMovedTexts({ design }: Slide, template: StarterTemplate | null): boolean {
-  if (!template || !design) return false
+/** Whether a person has placed the texts of a slide elsewhere than any slide of its template has them, clear of each other. */
+export function isLaidOutByHand(slide: Slide, template: StarterTemplate | null): boolean {
+  const { design } = slide
+  if (!template || !design || validateTextFrames(slide).issues.includes('title-body-overlap')) return false
   const isAsIn = (other: SlideDesign) =>
     TEXT_PLACES.every((key) => Math.abs((design[key] ?? 0) - (other[key] ?? 0)) < 0.005)
   return !template.slides.some((_, index) => isAsIn(starterSlideDesign(template, index)))
