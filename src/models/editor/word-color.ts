@@ -48,8 +48,10 @@ export function withoutBox(before: Slide, after: Slide, id: string, ground: Slid
   const [was, now] = [letters(before, id), letters(after, id)]
   const isOfBox = isBoxedLook(was.look) && !now.look && now.color === was.color
   const place = elementBox(after, id)
-  if (!place || !isOfBox || !isDarkInk(relativeLuminance(now.color))) return after
+  const isDark = (color: unknown) => isDarkInk(relativeLuminance(color))
+  if (!place || !isOfBox || !isDark(now.color)) return after
   const color = wordColor(after, place, ground)
+  if (isDark(color)) return after
   if (!isBaseId(id)) return patchLayer(after, id, { color })
   return { ...after, design: { ...after.design, [`${id}Color`]: color } }
 }

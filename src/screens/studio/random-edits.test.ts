@@ -231,11 +231,11 @@ test('an undo leads back to an earlier look, which still gives back what it had 
 })
 
 test.each([
-  ['a dark photo', { mean: 0.15, low: 0.01, high: 0.8 }, '#ffffff'],
-  ['a light photo', { mean: 0.8, low: 0.6, high: 0.95 }, '#111118'],
+  ['a dark photo', { mean: 0.15, low: 0.01, high: 0.8 }, '#ffffff', '#ffffff'],
+  ['a light photo', { mean: 0.8, low: 0.6, high: 0.95 }, '#111118', '#000000'],
 ])(
   'letters of a box that came with the slideshow can be read without it, and new ones, on %s',
-  (_, light, ink) => {
+  (_, light, ink, titleColor) => {
     // Templates have one ink for all their photos.
     const box = { ink: '#ffffff', titleTextLook: 'tiktok-box', titleColor: '#000000' }
     const slide = { title: 'One', body: '', image: '/media/night.jpg', design: box }
@@ -244,7 +244,7 @@ test.each([
     expect(deck.slide()?.layers[0]).toMatchObject({ color: ink })
     deck.drawn()
     commands.setSlideLook({ look: null })
-    expect(deck.slide()?.design).toMatchObject({ titleColor: ink })
+    expect(deck.slide()?.design).toMatchObject({ titleColor })
   },
 )
 
