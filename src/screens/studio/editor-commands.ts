@@ -57,7 +57,7 @@ export function createEditorCommands(host: EditorHost, deck: OpenDeck): EditorCo
     goTo: deck.goTo,
     changeSlides: deck.changeSlides,
     typeText: createTyping(deck),
-    proposeTitle: createProposals(deck),
+    proposeHook: createProposals(deck),
     changeSlide: (change) => deck.changeSlide(change),
     updateSlide: (patch, index) =>
       deck.changeSlide((slide) => withNewWords(slide, patch, measureContext()), index),

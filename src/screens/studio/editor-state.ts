@@ -103,8 +103,8 @@ export interface EditorCommands {
   updateLayer(id: string, patch: object): void
   /** What is typed in a text of the current slide. */
   typeText(id: string, text: string): void
-  /** A heading that AI proposes for the current slide, in place of the one that was tried before. */
-  proposeTitle(title: string): void
+  /** A heading that AI proposes for the first slide, in place of the one that was tried before. */
+  proposeHook(title: string): void
   /** Any other change of the current slide. */
   changeSlide(change: (slide: Slide) => Slide): void
 

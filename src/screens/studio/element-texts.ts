@@ -76,16 +76,16 @@ export function rewritten(slide: Slide, texts: { title?: unknown; body?: unknown
   return withNewWords(shown, patch, measureContext())
 }
 
-/** Shows proposed headings, each as if it were the first one tried: a long one moves the text below it. */
+/** Shows proposed first lines, each as if it were the first one tried: a long one moves the text below it. */
 export function createProposals(deck: OpenDeck): (title: string) => void {
   let tried: { before: Slide; slide: Slide | undefined } | null = null
   return (title) => {
-    const slide = deck.slide()
+    const [slide] = deck.slides()
     if (!slide) return
     // Anything else that has changed the slide since stays.
     const before = tried?.slide === slide ? tried.before : slide
-    deck.changeSlide(() => rewritten(before, { title }))
-    tried = { before, slide: deck.slide() }
+    deck.changeSlide(() => rewritten(before, { title }), 0)
+    tried = { before, slide: deck.slides()[0] }
   }
 }
 

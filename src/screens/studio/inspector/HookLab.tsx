@@ -114,7 +114,7 @@ export function HookLab(): JSX.Element {
 
   const apply = ({ text }: Hook) => {
     commands.seal()
-    commands.proposeTitle(text)
+    commands.proposeHook(text)
   }
   const ask = () => isUnseen() || setRequest((count) => count + 1)
   return (

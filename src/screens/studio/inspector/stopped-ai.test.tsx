@@ -94,8 +94,8 @@ test('whoever asks for new first lines again gets none of the earlier ones', asy
     return Response.json({ variants })
   })
   const editor = openEditor()
-  const proposeTitle = vi.fn()
-  editor.commands.proposeTitle = proposeTitle
+  const proposeHook = vi.fn()
+  editor.commands.proposeHook = proposeHook
   await render(
     <EditorContext value={editor}>
       <HookLab />
@@ -110,7 +110,7 @@ test('whoever asks for new first lines again gets none of the earlier ones', asy
   }
   expect(avoided).toEqual([[], ['Tea 1?'], ['Tea 1?', 'Tea 2?']])
   await page.getByRole('button', { name: /Tea 3/ }).click()
-  expect(proposeTitle).toHaveBeenCalledWith('Tea 3?')
+  expect(proposeHook).toHaveBeenCalledWith('Tea 3?')
 })
 
 test('an idea that is typed while a photo is cut out is typed to its end', async () => {
