@@ -4,6 +4,8 @@ import { render } from 'vitest-browser-react'
 import { refreshAiSetup } from '../../../clients/ai-setup.ts'
 import { type AutomationInput, automationDefaults } from '../../../clients/automations-client.ts'
 import { OPEN_SETUP_EVENT } from '../../../clients/setup-marks.ts'
+import { userTimeZone } from '../../../clients/user-time-zone.ts'
+import type { PostingRhythm } from '../../../models/planning/posting-rhythm.ts'
 import { AutomationEditor } from './AutomationEditor.tsx'
 
 afterEach(() => {
@@ -14,6 +16,7 @@ async function openEditor(
   change: Partial<AutomationInput> = {},
   configured: Record<string, boolean> = {},
   setup: object = { preferences: { textProvider: 'openai', imageProvider: 'openai' } },
+  rhythms: PostingRhythm[] = [],
 ) {
   vi.stubGlobal('fetch', async (address: string) =>
     Response.json(String(address).includes('ai/providers') ? setup : { configured, statuses: {} }),
@@ -27,7 +30,7 @@ async function openEditor(
   })
   const initial = { ...defaults, ...change }
   const onClose = vi.fn()
-  const none = { collections: [], formats: [], rhythms: [], nextTopic: null, automationId: null }
+  const none = { collections: [], formats: [], rhythms, nextTopic: null, automationId: null }
   const unused = { onSaved() {}, onRhythmSaved() {}, onEditTimes() {}, onOpenDraft() {} }
   const reads = { readState: async () => null, reloadCollections: async () => {} }
   await render(<AutomationEditor {...none} {...unused} {...reads} initial={initial} onClose={onClose} />)
@@ -64,3 +67,15 @@ test.each([true, false])(
     expect(line.element().textContent.includes('Dein Key rechnet pro Nutzung ab.')).toBe(openai)
   },
 )
+
+test('posting times that were saved elsewhere name their place: nobody there lives by this clock', async () => {
+  const rhythm = { times: ['08:30'], weekdays: [1], cap: 4, enabled: true } as PostingRhythm
+  const rhythms = [
+    { ...rhythm, channel: 'tiktok' as const, timezone: 'Pacific/Kiritimati' },
+    { ...rhythm, channel: 'instagram' as const, times: ['18:00'], timezone: userTimeZone() },
+  ]
+  await openEditor({ channels: ['tiktok', 'instagram'] }, {}, undefined, rhythms)
+  await page.getByRole('button', { name: /Prüfen/ }).click()
+  await expect.element(page.getByRole('checkbox', { name: '8:30 · Kiritimati' })).toBeInTheDocument()
+  await expect.element(page.getByRole('checkbox', { name: '18:00', exact: true })).toBeInTheDocument()
+})

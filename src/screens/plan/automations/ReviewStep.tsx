@@ -19,6 +19,7 @@ import {
 } from '../../../models/planning/automation.ts'
 import { platformName } from '../../../models/publishing/channel-capabilities.ts'
 import type { Slide } from '../../../models/slide/slide-types.ts'
+import { placeOfTimes } from '../plan-dates.ts'
 import { AutopilotConsentDialog } from './AutopilotConsentDialog.tsx'
 import { timeLabel } from './automation-flow.ts'
 import { autopilotAvailable, MiniSlide } from './shared-pieces.tsx'
@@ -149,7 +150,10 @@ function Times({ editor, onEditTimes }: ReviewStepProps) {
         <PillChecks
           label={t('Welche Postingzeiten diese Automation füllt')}
           values={filledTimes}
-          options={offeredTimes.map((time) => ({ value: time, label: timeLabel(time) }))}
+          options={offeredTimes.map((time) => ({
+            value: time,
+            label: [timeLabel(time), placeOfTimes(editor.zoneOf(time))].filter(Boolean).join(' · '),
+          }))}
           onChange={(times) => {
             const toggled = offeredTimes.find((time) => times.includes(time) !== filledTimes.includes(time))
             if (toggled) toggleTime(toggled)

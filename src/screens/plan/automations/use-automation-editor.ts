@@ -160,13 +160,10 @@ export function useAutomationEditor({
   const followsTimes = value.schedule.source === 'rhythm'
   const withoutTimes = followsTimes ? channelsWithoutTimes(value.channels, rhythms) : []
   const added = addedRhythms(value.channels, withoutTimes, rhythms, automations)
-  const offeredTimes = [
-    ...new Set(
-      [...rhythms, ...added.filter((rhythm) => !hasUsualTimes(rhythm))]
-        .filter(({ enabled, channel }) => enabled !== false && value.channels.includes(channel))
-        .flatMap(({ times }) => times),
-    ),
-  ].sort()
+  const followed = [...rhythms, ...added.filter((rhythm) => !hasUsualTimes(rhythm))]
+    .filter(({ enabled, channel }) => enabled !== false && value.channels.includes(channel))
+    .sort((a, b) => (a.channel < b.channel ? -1 : 1))
+  const offeredTimes = [...new Set(followed.flatMap(({ times }) => times))].sort()
   const chosenTimes = value.schedule.times
   const filledTimes = !followsTimes
     ? chosenTimes
@@ -250,6 +247,8 @@ export function useAutomationEditor({
     usualTimesFor: added.filter(hasUsualTimes).map(({ channel }) => channel),
     offeredTimes,
     filledTimes,
+    /** Of channels that have it in different places, the first one counts. */
+    zoneOf: (time: string) => followed.find(({ times }) => times.includes(time))?.timezone ?? '',
     testRun,
     testDraft,
     autopilotNote,
