@@ -8,6 +8,7 @@ import type { Slide } from '../../models/slide/slide-types.ts'
 import type { Setter } from '../frame/screen-props.ts'
 import { MusicLibrary } from '../music/MusicLibrary.tsx'
 import type { MusicPick } from '../music/use-music-choice.ts'
+import type { WithLook } from './use-look-steps.ts'
 import { VideoStudioPage } from './VideoStudioPage.tsx'
 
 export interface VideoStudioProps {
@@ -15,6 +16,7 @@ export interface VideoStudioProps {
   setSlides: Setter<Slide[]>
   /** The slides with their times in the film. */
   setTimes: (slides: Slide[]) => void
+  withLook: WithLook
   saveDraft: () => void
   topic: string
   musicMood: string
@@ -45,7 +47,7 @@ export default function VideoGeneratorDialog(props: VideoStudioProps): JSX.Eleme
 
 function VideoStudio(props: VideoStudioProps): JSX.Element {
   const { slides, topic, musicMood, draftId, filmId, videoMusicSelection, setVideoMusicSelection } = props
-  const { theme, brand, image, language, setSlides, setTimes, saveDraft, onBack, onReview } = props
+  const { theme, brand, image, language, setSlides, setTimes, withLook, saveDraft, onBack, onReview } = props
   const [music, setMusic] = useState<(MusicPick & { isByUser: boolean }) | null>(null)
   const [isMusicReady, setIsMusicReady] = useState(false)
 
@@ -63,6 +65,7 @@ function VideoStudio(props: VideoStudioProps): JSX.Element {
       look={{ slides, theme, brand, image, language }}
       setSlides={setSlides}
       setTimes={setTimes}
+      withLook={withLook}
       saveDraft={saveDraft}
       music={music}
       isMusicReady={isMusicReady}

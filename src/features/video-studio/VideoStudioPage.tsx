@@ -15,7 +15,7 @@ import { LinkButton } from '../../kit/TextLink.tsx'
 import { takesSpace } from '../../kit/takes-space.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { isOutdated } from '../../models/publishing/post-steps.ts'
-import type { Frame, Slide } from '../../models/slide/slide-types.ts'
+import type { Slide } from '../../models/slide/slide-types.ts'
 import { retimeCaptions, staleCaptionShots } from '../../models/video/captions/resolved-captions.ts'
 import { animationWarnings } from '../../models/video/text-animation.ts'
 import { inSlideOrder, isReordered, shortenToLimit, shuttle } from '../../models/video/timeline-operations.ts'
@@ -31,7 +31,6 @@ import type { SlideLook } from '../../render/video/slide-assets.ts'
 import { AssistantSlot } from '../frame/AssistantSlot.tsx'
 import type { Setter } from '../frame/screen-props.ts'
 import type { MusicPick } from '../music/use-music-choice.ts'
-import { useBackgroundLuminance } from '../slides/background-samples.ts'
 import { createPlayhead, usePlayhead } from './playhead.ts'
 import type { ProjectSession } from './project-autosave.ts'
 import { StudioHeader } from './StudioHeader.tsx'
@@ -41,7 +40,7 @@ import { TimelineView } from './TimelineView.tsx'
 import { Transport } from './Transport.tsx'
 import { useAudioAnalysis } from './use-audio-analysis.ts'
 import { useChoicePreview } from './use-choice-preview.ts'
-import { useLookSteps } from './use-look-steps.ts'
+import { useLookSteps, type WithLook } from './use-look-steps.ts'
 import { useMissingVoice, VOICE_MISSING } from './use-missing-voice.ts'
 import { usePlayback } from './use-playback.ts'
 import { useProjectSession } from './use-project-session.ts'
@@ -56,6 +55,7 @@ interface VideoStudioPageProps {
   look: SlideLook & { slides: Slide[] }
   setSlides: Setter<Slide[]>
   setTimes: (slides: Slide[]) => void
+  withLook: WithLook
   saveDraft: () => void
   /** Each choice of the person is a new object. */
   music: (MusicPick & { isByUser: boolean }) | null
@@ -97,18 +97,13 @@ function blockReason(project: VideoProject, isMusicReady: boolean): string {
 
 /** The video that the slideshow becomes: its preview, its timeline, and what can be changed about it. */
 function StudioPage(props: VideoStudioPageProps): JSX.Element {
-  const { draftId, look, setSlides, setTimes, saveDraft, music, isMusicReady, musicLibrary } = props
+  const { draftId, look, setSlides, setTimes, withLook, saveDraft, music, isMusicReady, musicLibrary } = props
   const { slides } = look
   const { t } = useLocale()
   const isPhone = useMediaQuery('(max-width: 760px)')
   const { session, state } = useProjectSession({ draftId, slides, setSlides: setTimes, saveDraft })
   const project = state.present
-  const luminance = useBackgroundLuminance(look)
-  const groundAt = (index: number) => ({
-    theme: look.theme,
-    lightBehind: (place: Frame) => luminance(index, place),
-  })
-  const looks = useLookSteps({ session, film: state, slides, setSlides, groundAt })
+  const looks = useLookSteps({ session, film: state, slides, setSlides, withLook })
   const undo = useEffectEvent(looks.undo)
   const redo = useEffectEvent(looks.redo)
   const [playhead] = useState(createPlayhead)

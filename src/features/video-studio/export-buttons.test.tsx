@@ -359,6 +359,7 @@ function Pages({ draft, onReview }: { draft: Draft; onReview: (page: string) => 
         look={{ slides, theme, brand, image, language } as never}
         setSlides={() => {}}
         setTimes={() => {}}
+        withLook={(slides, index) => slides[index]!}
         saveDraft={() => {}}
         music={null}
         isMusicReady

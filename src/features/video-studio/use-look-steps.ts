@@ -1,13 +1,7 @@
 import { useState } from 'react'
 import { joinSlide } from '../../models/drafts/join-slide.ts'
-import { setSlideLook } from '../../models/editor/slide-look.ts'
-import { type SlideGround, withoutBox } from '../../models/editor/word-color.ts'
 import type { Slide, TextLook } from '../../models/slide/slide-types.ts'
-import {
-  applyTikTokLookToSlide,
-  slideTikTokBoxColor,
-  slideTikTokLook,
-} from '../../models/slide/text-looks.ts'
+import { slideTikTokLook } from '../../models/slide/text-looks.ts'
 import type { ProjectSession, ProjectState } from './project-autosave.ts'
 
 interface LookStep {
@@ -18,26 +12,25 @@ interface LookStep {
   after: Slide
 }
 
+/**
+ * A slide with a look on all its texts, or without one. The editor knows what a look has replaced, wherever it was
+ * chosen.
+ */
+export type WithLook = (slides: readonly Slide[], index: number, look: TextLook | null) => Slide
+
 interface LookSteps {
   session: ProjectSession
   film: Pick<ProjectState, 'present' | 'steps' | 'canUndo' | 'canRedo'>
   slides: readonly Slide[]
   setSlides: (change: (slides: Slide[]) => Slide[]) => void
-  groundAt: (index: number) => SlideGround
-}
-
-/** Without a look that came with the slideshow. */
-function unboxed(slide: Slide, ground: SlideGround): Slide {
-  const texts = ['title', 'body', ...slide.layers.map(({ id }) => id)]
-  const plain = applyTikTokLookToSlide(slide, null)
-  return texts.reduce((changed, id) => withoutBox(slide, changed, id, ground), plain)
+  withLook: WithLook
 }
 
 /**
  * The studio also changes how texts look on the slides themselves: its "Undo" takes back what was done last, and its
  * "Redo" brings it back in the same turn.
  */
-export function useLookSteps({ session, film, slides, setSlides, groundAt }: LookSteps) {
+export function useLookSteps({ session, film, slides, setSlides, withLook }: LookSteps) {
   const [looks, setLooks] = useState<readonly LookStep[]>([])
   const [undone, setUndone] = useState<readonly LookStep[]>([])
   const { shots } = film.present
@@ -73,9 +66,7 @@ export function useLookSteps({ session, film, slides, setSlides, groundAt }: Loo
       const slideKey = shots.find(({ slideIndex }) => slideIndex === index)?.slideKey
       const before = slides[index]
       if (!before) return
-      const after = look
-        ? setSlideLook(before, { look, boxColor: slideTikTokBoxColor(before) })
-        : (withoutLook(slideKey, before) ?? unboxed(before, groundAt(index)))
+      const after = (look ? null : withoutLook(slideKey, before)) ?? withLook(slides, index, look)
       if (slideKey) setLooks([...looks, { filmSteps: film.steps, slideKey, before, after }])
       setUndone([])
       setSlides((current) => current.with(index, after))

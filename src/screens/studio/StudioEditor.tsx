@@ -206,7 +206,7 @@ function useSettled(): boolean {
 
 function VideoPage({ onReview }: { onReview: (planned: ListedPublication) => void }): JSX.Element {
   const { t } = useLocale()
-  const { props } = useEditor()
+  const { props, commands } = useEditor()
   const { brand, studioImage, savedTitle, onCloseVideo, answerSlides } = props
   return (
     <Suspense fallback={<p role="status">{t('Video wird vorbereitet …')}</p>}>
@@ -222,6 +222,7 @@ function VideoPage({ onReview }: { onReview: (planned: ListedPublication) => voi
           void answerSlides(typeof next === 'function' ? next : () => next).catch(props.fail)
         }
         setTimes={(timed) => void answerSlides(() => timed, { isStep: false }).catch(props.fail)}
+        withLook={commands.withSlideLook}
         saveDraft={() => void props.saveDraft().catch(props.fail)}
         onBack={onCloseVideo}
         onReview={onReview}

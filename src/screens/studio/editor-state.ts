@@ -1,6 +1,7 @@
 import { type ChangeEvent, createContext, useContext } from 'react'
 import type { EditorHistoryBinding } from '../../clients/use-editor-history.ts'
 import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
+import type { WithLook } from '../../features/video-studio/use-look-steps.ts'
 import type { EditSteps } from '../../kit/inspector/edit-steps.ts'
 import type { ChangeDescription } from '../../models/editor/change-descriptions.ts'
 import type { SafeZonePlatform } from '../../models/slide/safe-zones.ts'
@@ -162,6 +163,8 @@ export interface EditorCommands {
   /** For all texts of the slide; offers the same for all slides. */
   changeFont(font: FontStyleId, weight: number): void
   setSlideLook(look: ElementLook): void
+  /** One of the slides with the same, for the video studio, which stores it as a step of its own. */
+  withSlideLook: WithLook
   /** Of the selected text. */
   setLook(look: ElementLook): void
   setLookAmount(amount: number): void

@@ -8,7 +8,7 @@ import { TEXT_LOOK_CHOICES } from '../../models/editor/text-look-choices.ts'
 import type { LuminanceSample } from '../../models/slide/contrast-sampling.ts'
 import { normalizeLayers, normalizeReferenceDesign } from '../../models/slide/design-contract.ts'
 import { setUnderlined } from '../../models/slide/editorial-underline.ts'
-import type { Slide } from '../../models/slide/slide-types.ts'
+import type { Slide, TextLook } from '../../models/slide/slide-types.ts'
 import { openStoredSlides, SLIDE_TEXT_LENGTH } from '../../models/slide/stored-slide.ts'
 import { createEditorCommands } from './editor-commands.ts'
 import type { EditorCommands, EditorState } from './editor-state.ts'
@@ -206,6 +206,30 @@ test('taking a look off brings back what it replaced, but not what was changed s
   expect(after?.design).toMatchObject({ titleFontStyle: 'serif', titleAlign: 'left', titleColor: '#000000' })
   expect(after?.design?.titleTextLook).toBeUndefined()
   expect(after?.layers).toEqual(before.layers)
+})
+
+test('a look that was chosen in the video studio or here is changed and taken off in either place', () => {
+  const design = { titleFontStyle: 'serif', titleColor: '#aa0000', titleAlign: 'left' } as const
+  const { deck, commands } = openDeck(openStoredSlides([{ title: 'One', body: '', design }]))
+  const here = (look: TextLook | null) => commands.setSlideLook({ look, boxColor: '#ffd84d' })
+  const inStudio = (look: TextLook | null) =>
+    deck.changeSlides((slides) => [commands.withSlideLook(slides, 0, look)])
+  for (const [choose, takeOff] of [
+    [here, inStudio],
+    [inStudio, here],
+  ] as const) {
+    choose('tiktok-box')
+    deck.drawn()
+    takeOff(null)
+    deck.drawn()
+    expect(deck.slide()?.design).toMatchObject(design)
+  }
+  here('tiktok-box')
+  commands.updateDesign({ titleLookAmount: 0.4 })
+  deck.drawn()
+  inStudio('tiktok-bar')
+  const { titleBoxColor, titleLookAmount = 1 } = deck.slide()?.design ?? {}
+  expect([titleBoxColor, titleLookAmount]).toEqual(['#ffd84d', 1])
 })
 
 test('white words with a shadow are white again after a box was tried', () => {

@@ -7,7 +7,7 @@ import { EDITOR_MAX_SLIDES } from '../../models/editor/slide-list.ts'
 import { setSlideLook } from '../../models/editor/slide-look.ts'
 import { withoutUnderline } from '../../models/slide/editorial-underline.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
-import { normalizeLookAmount } from '../../models/slide/text-looks.ts'
+import { normalizeLookAmount, slideTikTokBoxColor } from '../../models/slide/text-looks.ts'
 import { typography } from '../../models/slide/typography.ts'
 import { loadTypographyFonts, measureContext } from '../../render/page-fonts.ts'
 import {
@@ -35,6 +35,7 @@ type StyleCommands = Pick<
   | 'applyToAll'
   | 'changeFont'
   | 'setSlideLook'
+  | 'withSlideLook'
   | 'setLook'
   | 'setLookAmount'
   | 'setTextStyle'
@@ -56,10 +57,10 @@ export function createStyleCommands(
   const rememberLooks = createLookMemory(deck, (index) => groundOf(host, index))
   /** The font that was chosen last, by the key of its slide. */
   const wishedFonts = new Map<number, symbol>()
+  const withLooks = (slides: readonly Slide[], changed: Slide[]) =>
+    rememberLooks(slides, changed).map((slide, index) => storable(slides[index]!, slide))
   const changeLooks = (change: (slides: Slide[]) => Slide[]) =>
-    deck.changeSlides((slides) =>
-      rememberLooks(slides, change(slides)).map((slide, index) => storable(slides[index]!, slide)),
-    )
+    deck.changeSlides((slides) => withLooks(slides, change(slides)))
   const changeLook = (change: (slide: Slide) => Slide) => {
     const index = deck.index()
     changeLooks((slides) => slides.map((slide, place) => (place === index ? change(slide) : slide)))
@@ -134,6 +135,11 @@ export function createStyleCommands(
       deck.seal()
       changeLook(change)
       offer((slides) => slides.map(change))
+    },
+    withSlideLook(slides, index, look) {
+      const slide = slides[index]!
+      const changed = setSlideLook(slide, { look, boxColor: slideTikTokBoxColor(slide) })
+      return withLooks(slides, slides.with(index, changed))[index]!
     },
     setLook(look) {
       const id = deck.selectedId()
