@@ -169,7 +169,7 @@ export interface EditorCommands {
   setLook(look: ElementLook): void
   setLookAmount(amount: number): void
   /** Gives a heading or text a whole style. What its look had replaced comes back, unless the style says otherwise. */
-  setTextStyle(style: DesignPatch): void
+  setTextStyle(role: TextRole, style: DesignPatch): void
   applyTextDesign(): void
   resetTextBox(): void
 

@@ -8,7 +8,7 @@ import { TEXT_LOOK_CHOICES } from '../../models/editor/text-look-choices.ts'
 import type { LuminanceSample } from '../../models/slide/contrast-sampling.ts'
 import { normalizeLayers, normalizeReferenceDesign } from '../../models/slide/design-contract.ts'
 import { setUnderlined } from '../../models/slide/editorial-underline.ts'
-import type { Slide, TextLook } from '../../models/slide/slide-types.ts'
+import type { Slide, TextLook, TextRole } from '../../models/slide/slide-types.ts'
 import { openStoredSlides, SLIDE_TEXT_LENGTH } from '../../models/slide/stored-slide.ts'
 import { createEditorCommands } from './editor-commands.ts'
 import type { EditorCommands, EditorState } from './editor-state.ts'
@@ -277,11 +277,27 @@ test('a text style takes the box of another one off, and its black letters with 
   const { deck, commands } = openDeck(openStoredSlides([{ title: 'One', body: '', design }]))
   const [, , clean, box] = TEXT_PRESETS
   for (const preset of [box!, clean!]) {
-    commands.setTextStyle(textPresetChanges('title', preset))
+    commands.setTextStyle('title', textPresetChanges('title', preset))
     deck.drawn()
   }
   expect(deck.slide()?.design).toMatchObject({ titleColor: '#ffffff', titleShadow: false })
   expect(activeTextPreset(deck.slide()!.design!, 'title')).toBe('klar')
+})
+
+test('dark letters are dark again after a style with white ones was tried, and the other text keeps its style', () => {
+  const design = { titleColor: '#1c2b45', bodyColor: '#1c2b45' }
+  const { deck, commands } = openDeck(openStoredSlides([{ title: 'One', body: 'Two', design }]))
+  const [social, editorial, clean] = TEXT_PRESETS
+  const choose = (role: TextRole, preset = social!) => {
+    commands.setTextStyle(role, textPresetChanges(role, preset))
+    deck.drawn()
+  }
+  for (const preset of [social, editorial, clean]) choose('title', preset)
+  expect(deck.slide()?.design).toMatchObject({ titleColor: '#1c2b45', titleFontStyle: 'inter' })
+  choose('body')
+  expect(deck.slide()?.design).toMatchObject({ titleFontStyle: 'inter', bodyColor: '#ffffff' })
+  choose('title')
+  expect(deck.slide()?.design).toMatchObject({ titleColor: '#ffffff', bodyFontStyle: 'social-outline' })
 })
 
 test('another weight takes the box off, and its black letters with it', async () => {

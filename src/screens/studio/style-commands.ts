@@ -6,7 +6,7 @@ import { isBaseId } from '../../models/editor/slide-elements.ts'
 import { EDITOR_MAX_SLIDES } from '../../models/editor/slide-list.ts'
 import { setSlideLook } from '../../models/editor/slide-look.ts'
 import { withoutUnderline } from '../../models/slide/editorial-underline.ts'
-import type { Slide } from '../../models/slide/slide-types.ts'
+import type { Slide, TextRole } from '../../models/slide/slide-types.ts'
 import { normalizeLookAmount, slideTikTokBoxColor } from '../../models/slide/text-looks.ts'
 import { typography } from '../../models/slide/typography.ts'
 import { loadTypographyFonts, measureContext } from '../../render/page-fonts.ts'
@@ -57,6 +57,8 @@ export function createStyleCommands(
   const rememberLooks = createLookMemory(deck, (index) => groundOf(host, index))
   /** The font that was chosen last, by the key of its slide. */
   const wishedFonts = new Map<number, symbol>()
+  /** The text style that was chosen last, and the slide before the first one. */
+  let tried: { role: TextRole; before: Slide; slide: Slide | undefined } | null = null
   const withLooks = (slides: readonly Slide[], changed: Slide[]) =>
     rememberLooks(slides, changed).map((slide, index) => storable(slides[index]!, slide))
   const changeLooks = (change: (slides: Slide[]) => Slide[]) =>
@@ -165,11 +167,16 @@ export function createStyleCommands(
             },
       )
     },
-    setTextStyle(style) {
-      const change = (slide: Slide) => withDesign(slide, style, measureContext())
+    setTextStyle(role, style) {
+      const [index, slide] = [deck.index(), deck.slide()]
+      if (!slide) return
+      // Of several that are tried, each goes on the text as it was: white letters of one can't be read in the next.
+      const before = tried?.role === role && tried.slide === slide ? tried.before : slide
+      const change = (current: Slide) => withDesign(current, style, measureContext())
       deck.seal()
-      changeLook(change)
+      deck.changeSlides((slides) => withLooks(slides.with(index, before), slides.with(index, change(before))))
       deck.changeSlide(change)
+      tried = { role, before, slide: deck.slide() }
     },
     applyTextDesign() {
       const { length } = deck.slides().filter((slide) => slide.design)

@@ -211,7 +211,7 @@ function PresetChips({ role }: { role: TextRole }): JSX.Element {
           aria-pressed={preset.id === active}
           data-preset={preset.id}
           style={{ '--preset-font': getFontInfo(preset.font).family } as CSSProperties}
-          onClick={() => commands.setTextStyle(textPresetChanges(role, preset))}
+          onClick={() => commands.setTextStyle(role, textPresetChanges(role, preset))}
         >
           <b aria-hidden="true" />
           {t(preset.label)}
