@@ -6,6 +6,7 @@ import { render } from 'vitest-browser-react'
 import { FileDrop } from './FileDrop.tsx'
 import { BottomSheet } from './floating/BottomSheet.tsx'
 import { Modal } from './Modal.tsx'
+import { offerUndo } from './offer-undo.ts'
 import { closeToast, showToast, toastDuration } from './toast-stack.ts'
 import { ToastHost } from './toasts.tsx'
 
@@ -247,6 +248,19 @@ test('a double click on the action of a notice doesn’t press that of the next 
   offer()
   await page.getByText('Rückgängig').dblClick()
   expect(left).toEqual(['first'])
+})
+
+test('a way back that met a lost connection is offered until it has led there', async () => {
+  const back = vi.fn().mockRejectedValueOnce(new Error('Away')).mockResolvedValue(null)
+  await render(<ToastHost />)
+  offerUndo('Idee „{topic}“ entfernt.', 'Quiet mornings', back)
+  await page.getByText('Rückgängig').click()
+  const failure = toast('Away · Quiet mornings')
+  await expect.element(failure).toBeVisible()
+  await vi.advanceTimersByTimeAsync(100_000)
+  await page.getByText('Erneut versuchen').click()
+  expect(back).toHaveBeenCalledTimes(2)
+  await expect.element(failure).not.toBeInTheDocument()
 })
 
 test('nothing to say shows nothing, and longer texts stay longer', () => {

@@ -7,6 +7,7 @@ import { discardStoryboard, readLatestStoryboard, takeBackDiscard } from '../../
 import { useChangesOf } from '../../clients/use-changes.ts'
 import { activeWorkspaceId, roadToBrand } from '../../clients/workspace-scope.ts'
 import { Button } from '../../kit/Button.tsx'
+import { offerUndo } from '../../kit/offer-undo.ts'
 import { showToast } from '../../kit/toast-stack.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import { clipAtSentence } from '../../models/core/clip-at-sentence.ts'
@@ -88,15 +89,11 @@ export default function StoryboardResumeBanner({
     takeWritten(found.id)
     const road = roadToBrand()
     const tell = (error: unknown) => showToast({ message: messageOf(error), tone: 'error' })
-    const takeBack = () => takeBackDiscard(found.id, road).then(setFound, tell)
+    const takeBack = () => takeBackDiscard(found.id, road).then(setFound)
     const left = await discardStoryboard(found.id, road).then(
       () => {
         // It may be paid for, and written on.
-        showToast({
-          message: 'Storyboard „{topic}“ verworfen.',
-          values: { topic },
-          action: { label: 'Rückgängig', onClick: () => void takeBack() },
-        })
+        offerUndo('Storyboard „{topic}“ verworfen.', topic, takeBack)
         return null
       },
       (error) => {

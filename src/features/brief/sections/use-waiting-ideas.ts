@@ -3,6 +3,7 @@ import { apiRequest } from '../../../clients/json-request.ts'
 import { untilAnswered } from '../../../clients/until-answered.ts'
 import { useChangesOf } from '../../../clients/use-changes.ts'
 import { roadToBrand } from '../../../clients/workspace-scope.ts'
+import { offerUndo } from '../../../kit/offer-undo.ts'
 import { showToast } from '../../../kit/toast-stack.ts'
 import { messageOf } from '../../../models/core/app-error.ts'
 import { clipAtSentence } from '../../../models/core/clip-at-sentence.ts'
@@ -58,15 +59,9 @@ export function useWaitingIdeas(isNeeded: boolean) {
     async remove(idea: WaitingIdea): Promise<void> {
       const road = roadToBrand()
       if (!(await ask({ taken: idea.id }))) return
-      const putBack = () =>
-        apiRequest('waiting-ideas', { idea }, road).catch((error) =>
-          showToast({ message: messageOf(error), tone: 'error' }),
-        )
-      showToast({
-        message: 'Idee „{topic}“ entfernt.',
-        values: { topic: clipAtSentence(idea.topic, 60) },
-        action: { label: 'Rückgängig', onClick: () => void putBack() },
-      })
+      offerUndo('Idee „{topic}“ entfernt.', clipAtSentence(idea.topic, 60), () =>
+        apiRequest('waiting-ideas', { idea }, road),
+      )
     },
   }
 }
