@@ -5,12 +5,10 @@ import { isUnseen } from '../../kit/second-press.ts'
 import { showToast } from '../../kit/toast-stack.ts'
 import { RECOVERY_LABELS, type Recovery, recoveryOf } from '../../models/ai/recovery.ts'
 import { messageOf } from '../../models/core/app-error.ts'
-import { carryColors } from '../../models/slide/rich-text.ts'
 import { firstWords } from '../../models/slide/slide-words.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
-import { measureContext } from '../../render/page-fonts.ts'
-import { withNewWords } from './deck-operations.ts'
 import type { EditorCommands } from './editor-state.ts'
+import { reword } from './element-texts.ts'
 import { createLastingState } from './lasting-state.ts'
 import type { EditorHost, OpenDeck } from './open-deck.ts'
 
@@ -76,9 +74,7 @@ export function createAiCommands(host: EditorHost, deck: OpenDeck): Pick<EditorC
         if (!option) throw new Error(NO_ANSWER)
         const answered = await deck.answerSlide(asked, (slide) =>
           // Whoever went on writing keeps their own words.
-          slide[role] === text
-            ? withNewWords(slide, { [role]: carryColors(text, plainText(option)) }, measureContext())
-            : slide,
+          slide[role] === text ? reword(slide, role, plainText(option)) : slide,
         )
         if (!answered) showFailure(CHANGED_MEANWHILE, null)
         if (answered !== 'shown') return

@@ -105,7 +105,7 @@ export interface EditorCommands {
   /** What is typed in a text of the current slide. */
   typeText(id: string, text: string): void
   /** A heading that AI proposes for the first slide, in place of the one that was tried before. */
-  proposeHook(title: string): void
+  proposeHook(text: string): void
   /** Any other change of the current slide. */
   changeSlide(change: (slide: Slide) => Slide): void
 

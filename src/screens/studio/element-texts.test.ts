@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { sizingContext } from '../../models/slide/sizing-context.ts'
-import type { Slide } from '../../models/slide/slide-types.ts'
-import { createProposals, createTyping, writeElementText } from './element-texts.ts'
+import type { Slide, TextRole } from '../../models/slide/slide-types.ts'
+import { createTyping, reword, writeElementText } from './element-texts.ts'
 import { createOpenDeck, type EditorHost } from './open-deck.ts'
 
 vi.mock('../../render/page-fonts.ts', () => ({ measureContext: sizingContext }))
@@ -48,23 +48,27 @@ test('a letter that is typed and deleted again leaves the slide as it was', () =
   expect(deck.slide()).toMatchObject({ title: 'To', body: 'Not be' })
 })
 
-test('of several first lines that are tried, the last one leaves the slide as if it were the only one', () => {
+test('of several headings that AI writes, the last one leaves the slide as if it were the only one', () => {
   const design = { titleY: 0.1, titleHeight: 0.1, bodyY: 0.22, bodyHeight: 0.05, titleVisible: false }
   const title = '[[#ffd84d|Tea]] time'
   const slide: Slide = { title, body: 'For two', image: '', imagePrompt: '', design, layers: [] }
-  const tried = (...titles: string[]) => {
+  const written = (...texts: Partial<Record<TextRole, string>>[]) => {
     const deck = deckOf(slide)
-    const propose = createProposals(deck)
-    for (const each of titles) propose(each)
+    for (const text of texts) {
+      const [role] = Object.keys(text) as [TextRole]
+      deck.changeSlide((shown) => reword(shown, role, text[role]!))
+    }
     return deck.slide()
   }
-  const long = 'Why does everybody else brew their tea for so much longer than you do?'
-  expect(tried(long)?.design?.bodyY).toBeGreaterThan(0.3)
-  expect(tried(long, 'Tea first')).toEqual(tried('Tea first'))
-  expect(tried('Tea first')).toMatchObject({
+  const long = { title: 'Why does everybody else brew their tea for so much longer than you do?' }
+  const short = { title: 'Tea first' }
+  expect(written(long)?.design?.bodyY).toBeGreaterThan(0.3)
+  expect(written(long, short)).toEqual(written(short))
+  expect(written(short)).toMatchObject({
     title: '[[#ffd84d|Tea]] first',
     design: { titleVisible: true, bodyY: 0.22 },
   })
+  expect(written(long, { body: 'For three' }, short)).toMatchObject({ body: 'For three' })
 })
 
 test('a text below a heading that stood alone is as readable as that', () => {

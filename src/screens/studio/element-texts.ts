@@ -1,4 +1,5 @@
 import { tellCutOff } from '../../kit/cut-off.ts'
+import { deepEqual } from '../../models/core/deep-values.ts'
 import { inOwnLines } from '../../models/core/text.ts'
 import { withShownText } from '../../models/decks/text-styles.ts'
 import {
@@ -9,7 +10,7 @@ import {
 import { elementBounds, elementBox, isBaseId, layerOf, textOf } from '../../models/editor/slide-elements.ts'
 import { layerTextSizing } from '../../models/slide/layer-sizing.ts'
 import { carryColors } from '../../models/slide/rich-text.ts'
-import type { Slide } from '../../models/slide/slide-types.ts'
+import type { Slide, TextRole } from '../../models/slide/slide-types.ts'
 import { SLIDE_TEXT_LENGTH } from '../../models/slide/stored-slide.ts'
 import { repairTextFrames } from '../../models/slide/text-frames.ts'
 import { drawnTextSizing, requestedTextSize } from '../../models/slide/text-sizing.ts'
@@ -76,17 +77,18 @@ export function rewritten(slide: Slide, texts: { title?: unknown; body?: unknown
   return withNewWords(shown, patch, measureContext())
 }
 
-/** Shows proposed first lines, each as if it were the first one tried: a long one moves the text below it. */
-export function createProposals(deck: OpenDeck): (title: string) => void {
-  let tried: { before: Slide; slide: Slide | undefined } | null = null
-  return (title) => {
-    const [slide] = deck.slides()
-    if (!slide) return
-    // Anything else that has changed the slide since stays.
-    const before = tried?.slide === slide ? tried.before : slide
-    deck.changeSlide(() => rewritten(before, { title }), 0)
-    tried = { before, slide: deck.slides()[0] }
-  }
+let reworded: { role: TextRole; before: Slide; after: Slide } | null = null
+
+/**
+ * Whoever has AI write a text anew, and anew, gets each one as if it were the first: a long one moves the text below it.
+ * Anything else that has changed the slide since stays.
+ */
+export function reword(slide: Slide, role: TextRole, text: string): Slide {
+  const isAgain = reworded?.role === role && deepEqual(reworded.after, slide)
+  const before = isAgain ? reworded!.before : slide
+  const after = rewritten(before, { [role]: text })
+  reworded = { role, before, after }
+  return after
 }
 
 /**
