@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
 import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
-import { textForm } from '../../src/models/core/text.ts'
+import { textForm, withoutTurns } from '../../src/models/core/text.ts'
 import { isOpenCreation } from '../../src/models/creation/creation-job.ts'
 import { SILENT_RESEARCH_MS } from '../../src/models/research/research-job.ts'
 import type { CreationQueuePlace } from '../../src/models/status/creation-queue.ts'
@@ -152,7 +152,7 @@ export function createWorkPriority(store: DocumentStore): WorkPriority {
     const raw = isRecord(post?.raw) ? post.raw : {}
     // What was imported may hold anything there.
     const text = [post?.title, raw.title, post?.caption].map(textForm).find(Boolean) ?? ''
-    return text.replace(/\s+#\S+/g, '').trim() || 'Deine Slideshow'
+    return withoutTurns(text.replace(/\s+#\S+/g, '')).trim() || 'Deine Slideshow'
   }
 
   return {

@@ -256,7 +256,7 @@ test('a library with all of it can be taken elsewhere', async () => {
 test('a file of posts that holds nonsense leaves the library open, and a new version can be followed', async () => {
   const url = 'https://www.tiktok.com/@maker/photo/7300000000000000097'
   const raw = { capturedSlides: { toString: 3 }, title: { toString: 3 } }
-  const posts = [{ url, type: 'photo', caption: 'Tee', raw }]
+  const posts = [{ url, type: 'photo', caption: '\u202eTee', raw }]
   expect(await ask('import', { posts })).toMatchObject({ posts: 1 })
   expect(await ask('state')).toMatchObject({ workspace: { id: 'main' } })
   const { job } = await ask('public-adapt', { sourceId: '7300000000000000097' })

@@ -16,6 +16,11 @@ export function oneLine(value: unknown): string {
   return textForm(value).replace(/\s+/g, ' ').trim()
 }
 
+/** Without the marks that turn the direction of what follows: they would turn a page's own words behind a name, too. */
+export function withoutTurns(text: string): string {
+  return text.replace(/[\u202a-\u202e\u2066-\u2069]/g, '')
+}
+
 /** Text without doubled blanks, in the lines that it has: a list stays one. */
 export function inOwnLines(value: unknown): string {
   return textForm(value)

@@ -2,7 +2,7 @@ import { t } from '../../locales/translate.ts'
 import { clipText } from '../core/clip-text.ts'
 import { hashtagsIn } from '../core/hashtags.ts'
 import { type JsonRecord, recordOf } from '../core/json.ts'
-import { oneLine, textForm } from '../core/text.ts'
+import { oneLine, textForm, withoutTurns } from '../core/text.ts'
 import { postIdOf } from './post-id.ts'
 
 const placeholder = /^(?:gespeicherte referenz|saved reference|\.{1,3})$/i
@@ -41,9 +41,6 @@ export function discoveryCardTitle(post: JsonRecord | null | undefined): string 
   return creator ? t('Slideshow von @{handle}', { handle: creator }) : t('Foto-Slideshow')
 }
 
-/** Marks that turn the direction of what follows, also beyond a title that is cut before they end. */
-const turns = /[\u202a-\u202e\u2066-\u2069]/g
-
 function cleaned(text: string): string {
-  return oneLine(text.replace(countLine, '').split(ending)[0]?.replace(turns, ''))
+  return oneLine(withoutTurns(text.replace(countLine, '').split(ending)[0] ?? ''))
 }
