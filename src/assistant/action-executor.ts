@@ -981,6 +981,7 @@ const CARD_LIMITS = { title: 150, body: 600, imageIdea: 600 }
 function requireStoryboard() {
   const storyboard = agentSurface('storyboard')
   if (!storyboard) throw new AppError('Öffne zuerst ein Storyboard.', { details: { recovery: 'retry' } })
+  storyboard.requireOpen()
   return storyboard
 }
 
