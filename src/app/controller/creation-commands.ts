@@ -40,11 +40,7 @@ const VARIANTS_QUEUED = '{count} weitere Varianten entstehen und landen unter En
 /** It waited for the next slideshow, where another idea was begun since. It still may, for another language. */
 function dropBuilt({ workspace }: AppController, { idea, language }: JsonRecord): void {
   void endWaiting(textForm(idea), workspace.id)
-  dropKeptIdea(
-    textForm(idea),
-    workspace.id,
-    ({ runLanguage }) => !runLanguage || runLanguage === language,
-  )
+  dropKeptIdea(textForm(idea), workspace.id, ({ runLanguage }) => !runLanguage || runLanguage === language)
 }
 
 /** From here on the service has the idea, though it may stand in a brief again. */
