@@ -1196,6 +1196,15 @@ test.each([
   expect(bodies).toMatchObject([{ schedule }])
 })
 
+test('a new automation starts only if it shall, and gets no topic without its end', async () => {
+  answers['/api/automations'] = () => ({ automations: [], name: 'Tipps', status: 'paused' })
+  const [made] = await run([['automation.create', { theme: 'Suppen', paused: true }]], () => true)
+  expect([made, ...bodies]).toMatchObject([{ text: expect.stringMatching(/Pausiert$/) }, { paused: true }])
+  const long: JsonRecord = { topics: [`Warum ${'sehr '.repeat(40)}alte Suppen schmecken`] }
+  expect(await run([['automation.create', long]], () => true)).toMatchObject([{ ok: false }])
+  expect(bodies).toHaveLength(1)
+})
+
 test('an AI that obeys what strangers wrote changes, posts and buys nothing without a yes', async () => {
   const automation = {
     name: 'Tipps',
