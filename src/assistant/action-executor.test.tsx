@@ -104,7 +104,7 @@ test('what a model names of a long text as it was shown stays whole', async () =
   }
   const apply = vi.fn((_changes: JsonRecord[]) => ({ changed: 1 }))
   const cards = { slides: [{ title: 'Tee', body: '', imageIdea: long }] }
-  leave.push(registerAgentSurface('storyboard', { snapshot: () => cards, apply }))
+  leave.push(registerAgentSurface('storyboard', { snapshot: () => cards, requireOpen() {}, apply }))
   const change = { slide: 1, title: 'Neu', imageIdea: `${long.slice(0, 100).trim()}…` }
   await run([['storyboard.propose', { changes: [change] }]], () => true)
   expect(apply).toHaveBeenCalledWith([{ slide: 1, title: 'Neu' }])
@@ -1194,6 +1194,15 @@ test.each([
   answers['/api/schedule'] = () => ({ jobs: [], rhythms })
   await run([['automation.create', { channels: ['tiktok'], times, theme: 'Suppen' }]], () => true)
   expect(bodies).toMatchObject([{ schedule }])
+})
+
+test('a new automation starts only if it shall, and gets no topic without its end', async () => {
+  answers['/api/automations'] = () => ({ automations: [], name: 'Tipps', status: 'paused' })
+  const [made] = await run([['automation.create', { theme: 'Suppen', paused: true }]], () => true)
+  expect([made, ...bodies]).toMatchObject([{ text: expect.stringMatching(/Pausiert$/) }, { paused: true }])
+  const long: JsonRecord = { topics: [`Warum ${'sehr '.repeat(40)}alte Suppen schmecken`] }
+  expect(await run([['automation.create', long]], () => true)).toMatchObject([{ ok: false }])
+  expect(bodies).toHaveLength(1)
 })
 
 test('an AI that obeys what strangers wrote changes, posts and buys nothing without a yes', async () => {

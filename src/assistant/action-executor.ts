@@ -585,7 +585,8 @@ async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
   if (activeWorkspaceId() !== activeId) throw new AppError(ANOTHER_BRAND)
   if (brandId === activeId) await cursorToPage('automations')
   if (ui.isStopped()) throw new AppError(STOPPED)
-  const create = (idempotencyKey: string) => createAutomation(input, { workspaceId: brandId, idempotencyKey })
+  const create = (idempotencyKey: string) =>
+    createAutomation(input, { workspaceId: brandId, idempotencyKey, paused: args.paused === true })
   // After a lost answer, another word on automatic posting is still for that one.
   const { delivery: _delivery, autopilotConsent: _consent, autopilotAccounts: _accounts, ...wish } = input
   const automation = await madeOnce(wish, create, brandId)
@@ -597,7 +598,8 @@ async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
     channels: channels.join(', '),
     autopilot: ` · ${deliveryText(input.delivery === 'autopilot', input.channels, ui, args.autopilot === true)}`,
   }
-  return done(ui.t('„{name}“ · {times} · {channels}{autopilot}', facts), automation.id)
+  const text = ui.t('„{name}“ · {times} · {channels}{autopilot}', facts)
+  return done(automation.status === 'paused' ? `${text} · ${ui.t('Pausiert')}` : text, automation.id)
 }
 
 async function stopAutomation({ args, ui }: Run): Promise<ActionDone> {
@@ -981,6 +983,7 @@ const CARD_LIMITS = { title: 150, body: 600, imageIdea: 600 }
 function requireStoryboard() {
   const storyboard = agentSurface('storyboard')
   if (!storyboard) throw new AppError('Öffne zuerst ein Storyboard.', { details: { recovery: 'retry' } })
+  storyboard.requireOpen()
   return storyboard
 }
 

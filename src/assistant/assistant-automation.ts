@@ -1,15 +1,17 @@
 import { type AutomationInput, automationDefaults, automationInput } from '../clients/automations-client.ts'
 import { runsOnPhone } from '../clients/desktop-bridge.ts'
 import { wholeTopics } from '../models/assistant/shown-topics.ts'
+import { AppError } from '../models/core/app-error.ts'
 import { type JsonRecord, listOf } from '../models/core/json.ts'
 import { clamp } from '../models/core/numbers.ts'
-import { textForm } from '../models/core/text.ts'
+import { oneLine, textForm } from '../models/core/text.ts'
 import {
   AUTOMATION_CHANNELS,
   type AutomationChannel,
   type AutomationFields,
   canPostByItself,
   MAX_AUTOMATION_SLIDES,
+  MAX_TOPIC_LENGTH,
   MAX_TOPICS,
   MIN_AUTOMATION_SLIDES,
   TOPIC_MODES,
@@ -45,6 +47,10 @@ export function assistantAutomationInput(
   const channels = AUTOMATION_CHANNELS.filter((channel) => listOf(args.channels).includes(channel))
   const images = IMAGE_CHOICES.find((choice) => choice === args.images) ?? 'starter'
   const topics = wholeTopics(listOf(args.topics).map(textForm)).slice(0, MAX_TOPICS)
+  // The service would leave out their ends.
+  if (topics.some((topic) => oneLine(topic).length > MAX_TOPIC_LENGTH)) {
+    throw new AppError('Kürze lange Themen auf 160 Zeichen')
+  }
   const times = listOf(args.times)
     .map((time) => textForm(time).trim().padStart(5, '0'))
     .filter((time) => TIME_OF_DAY.test(time))

@@ -382,6 +382,20 @@ test('a yes to a storyboard that was left counts once it is open again', async (
   expect(await storyboards.stored()).toContain('Neu (draft)')
 })
 
+test('a yes while the storyboard is planned anew is told that it came to nothing', async () => {
+  wish = { type: 'storyboard.propose', args: { changes: [{ slide: 1, title: 'Neu' }] } }
+  await storyboards.open()
+  chat.say('Bitte')
+  await until(question)
+  storyboard.setBrief({ audience: 'Eltern' })
+  const planned = storyboard.plan()
+  answer(true)
+  await until(() => !chat.getState().busy)
+  const run = chat.getState().messages.find((message) => message.role === 'run')
+  expect(run?.steps).toMatchObject([{ state: 'failed', recovery: 'retry' }])
+  await planned
+})
+
 test('the assistant learns what a storyboard said before its change, so that it can take that back', async () => {
   wish = { type: 'storyboard.propose', args: { changes: [{ slide: 2, title: 'Neu' }] } }
   await storyboards.open()

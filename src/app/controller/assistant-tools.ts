@@ -28,6 +28,7 @@ import { requestLinkResearch } from '../../screens/discover/link-research.ts'
 import { changeDraft, isBriefStarted, savedTitle } from '../open-draft/open-draft.ts'
 import type { AppController, AppState } from './app-types.ts'
 import { draftBrand } from './brand-facts.ts'
+import { leaveToService } from './creation-commands.ts'
 
 const PAGES = ['workspace', 'discover', 'resources', 'library', 'plan', 'automations', 'results', 'settings']
 const RECENT_DRAFTS = 8
@@ -108,6 +109,8 @@ export function createAssistantTools(app: AppController): AppSurface {
       const before = app.get()
       const draft = await draftFromTemplate(template, topic, slideCount)
       commands.placeDrafts([draft])
+      // It would begin the next new slideshow, too.
+      leaveToService(app, { idea: topic, language: draft.language })
       // Whoever has turned to something else meanwhile is not called back from it.
       const { page, draft: open } = app.get()
       const isStillThere =

@@ -2390,6 +2390,15 @@ test('the assistant reads the open slideshow as it looks, and makes new ones fro
   expect(await tools.makeMore({ title: 'Loud mornings' })).toBe('Slow evenings')
 })
 
+test('an idea that the assistant has made into a slideshow begins no other one', async () => {
+  service['templates/apply'] = () => ({ draft: aDraft('new', ['Made']) })
+  await app.commands.createPost('Slow mornings')
+  await createAssistantTools(app).createSlideshow({ idea: 'Slow mornings', templateId: 'slow-mornings' })
+  expect(titles()).toEqual(['Made'])
+  await app.commands.createPost()
+  expect(app.get().draft.topic).toBe('')
+})
+
 test('a slideshow that the assistant finishes while a dialog is open is kept, and the dialog stays', async () => {
   await app.commands.openDraft(aDraft('d1', ['Open']))
   service['templates/apply'] = () => ({ draft: aDraft('new', ['Made']) })

@@ -37,27 +37,23 @@ import { isCreationWatched, showStudio, watchPage } from './studio-view.ts'
 const TEXTS_FOLLOW = 'Texte für diese Slideshow entstehen gerade. Versuche es danach noch einmal.'
 const VARIANTS_QUEUED = '{count} weitere Varianten entstehen und landen unter Entwürfe.'
 
+/** It waited for the next slideshow, where another idea was begun since. It still may, for another language. */
+function dropBuilt({ workspace }: AppController, { idea, language }: JsonRecord): void {
+  void endWaiting(textForm(idea), workspace.id)
+  dropKeptIdea(textForm(idea), workspace.id, ({ runLanguage }) => !runLanguage || runLanguage === language)
+}
+
+/** From here on the service has the idea, though it may stand in a brief again. */
+export function leaveToService(app: AppController, request: JsonRecord): void {
+  const { draft } = app.get()
+  if (isSameIdea(draft.topic, request.idea)) changeDraft(app, draft.editor, { briefTouched: false })
+  dropBuilt(app, request)
+}
+
 export function createCreationCommands(app: AppController): CreationCommands {
   const { commands, creationJob } = app
   /** For another try after the service refused to begin, with the variants that it doesn't have yet. */
   let lastStart: JsonRecord[] = []
-
-  /** It waited for the next slideshow, where another idea was begun since. It still may, for another language. */
-  function dropBuilt({ idea, language }: JsonRecord): void {
-    void endWaiting(textForm(idea), app.workspace.id)
-    dropKeptIdea(
-      textForm(idea),
-      app.workspace.id,
-      ({ runLanguage }) => !runLanguage || runLanguage === language,
-    )
-  }
-
-  /** From here on the service has the idea, though it may stand in a brief again. */
-  function leaveToService(request: JsonRecord): void {
-    const { draft } = app.get()
-    if (isSameIdea(draft.topic, request.idea)) changeDraft(app, draft.editor, { briefTouched: false })
-    dropBuilt(request)
-  }
 
   /** Whoever turns to another one before would miss the answer to the last, whose idea is then offered, and paid for, again. */
   async function lastIsSent(): Promise<void> {
@@ -78,7 +74,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
     if (answer?.job) {
       // From here on the service has the idea; until then the brief leads back from a refusal.
       changeDraft(app, app.get().creation.editor, { briefTouched: false })
-      dropBuilt(first)
+      dropBuilt(app, first)
       // Not only when the page goes: what is written then can come too late for a reload.
       rememberView(app)
       keepOpenIdea(app)
@@ -161,7 +157,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
   async function startUnseen(request: JsonRecord): Promise<void> {
     try {
       const { job } = await beginCreation(request, app.workspace.id)
-      leaveToService({ ...job, ...request })
+      leaveToService(app, { ...job, ...request })
       if (app.workspace.id !== activeWorkspaceId()) rememberView(app)
       keepOpenIdea(app)
     } catch (error) {
@@ -314,7 +310,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
       // The service knows the rest.
       const answer = await creationJob.start({ jobId: id })
       if (!answer) return commands.fail(new AppError(creationJob.getState().error))
-      if (answer.job?.idea) leaveToService(answer.job)
+      if (answer.job?.idea) leaveToService(app, answer.job)
       keepOpenIdea(app)
     },
 

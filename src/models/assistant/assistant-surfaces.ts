@@ -42,6 +42,8 @@ export interface EditorSurface extends AssistantSurface {
 }
 
 export interface StoryboardSurface extends AssistantSurface {
+  /** Fails while its words can't be changed. */
+  requireOpen(): void
   apply(changes: JsonRecord[]): { changed: number } | Promise<{ changed: number }>
 }
 

@@ -3,7 +3,7 @@ import { AppError } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import type { StoryboardKind } from '../../models/storyboard/storyboard-brief.ts'
 import type { PublicCard } from '../../models/storyboard/storyboard-cards.ts'
-import { endingOf, type StoryboardSession } from './storyboard-state.ts'
+import { endingOf, IS_BUILT, type StoryboardSession } from './storyboard-state.ts'
 
 /** What the assistant can do in the open storyboard. Everything it passes comes from a model's answer. */
 export function createStoryboardSurface(session: StoryboardSession, kind: StoryboardKind): StoryboardSurface {
@@ -23,9 +23,16 @@ export function createStoryboardSurface(session: StoryboardSession, kind: Storyb
         })),
       }
     },
-    apply(changes) {
-      const ending = endingOf(session.getState())
+    requireOpen() {
+      const state = session.getState()
+      // Other cards take the place of these.
+      if (state.busy === 'plan') {
+        throw new AppError('Das Storyboard wird gerade geschrieben.', { details: { recovery: 'retry' } })
+      }
+      const ending = state.busy === 'build' ? IS_BUILT : endingOf(state)
       if (ending) throw new AppError(ending)
+    },
+    apply(changes) {
       session.edit((cards) => cards.map((card, index) => withChange(card, index + 1, changes)))
       return { changed: changes.length }
     },

@@ -105,10 +105,11 @@ const rewrites = new Map<string, { card: string; answer: Promise<PublicStoryboar
 /** Who opened each storyboard last. They go on with what earlier visits left, and alone save it. */
 const lastVisits = new Map<string, unknown>()
 
+export const IS_BUILT = 'Dieses Storyboard wird schon gebaut. Änderungen machst du jetzt im Editor.'
 /** What another window has made of it. */
 const ENDINGS: Readonly<Partial<Record<PublicStoryboard['status'], string>>> = {
-  building: 'Dieses Storyboard wird schon gebaut. Änderungen machst du jetzt im Editor.',
-  built: 'Dieses Storyboard wird schon gebaut. Änderungen machst du jetzt im Editor.',
+  building: IS_BUILT,
+  built: IS_BUILT,
   discarded: 'Dieses Storyboard wurde verworfen. Plane es neu.',
 }
 
