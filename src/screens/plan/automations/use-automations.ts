@@ -16,7 +16,7 @@ import {
 import { createOrder } from '../../../clients/in-order.ts'
 import { useChangesOf } from '../../../clients/use-changes.ts'
 import { useKeptState } from '../../../clients/use-kept-state.ts'
-import { showToast } from '../../../kit/toast-stack.ts'
+import { closeToast, showToast } from '../../../kit/toast-stack.ts'
 import { messageOf } from '../../../models/core/app-error.ts'
 import type { Automation, AutopilotAccounts } from '../../../models/planning/automation.ts'
 import type { AutomationsState, ListedAutomation } from '../../../models/planning/automation-views.ts'
@@ -91,7 +91,9 @@ export function useAutomations({ rhythms, jobs, onDraftsMade }: AutomationsOptio
     setCardProblems(({ [id]: _solved, ...others }) => others)
     try {
       await action()
+      // What was said of the press before may not be true any more.
       if (notice) showToast({ id: 'automation', tone: 'ok', message: notice })
+      else closeToast('automation')
       // Its drafts wait for their owner now, or no longer.
       onDraftsMade()
       await read()
