@@ -20,6 +20,7 @@ import { Modal } from '../../kit/Modal.tsx'
 import { closeToast, showToast } from '../../kit/toast-stack.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import type { DesignCheckItem } from '../../models/design-check/design-check.ts'
+import { coverTitle } from '../../models/drafts/draft-presentation.ts'
 import type { Draft, DraftTheme } from '../../models/drafts/draft-types.ts'
 import type { DraftWish } from '../../models/planning/automation-views.ts'
 import { slotTime } from '../../models/planning/slot-time.ts'
@@ -500,7 +501,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     return (
       <Modal
         title={t('Wird veröffentlicht')}
-        subtitle={shown.tiktokTitle || shown.title || slides[0]?.title}
+        subtitle={shown.tiktokTitle || shown.title || coverTitle(slides)}
         className="publication-sending-modal"
         onClose={close}
         actions={
@@ -602,7 +603,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   return (
     <Modal
       title={t('Beitrag veröffentlichen')}
-      summary={[slides[0]?.title, publicationSlideLabel(slides.length)].filter(Boolean).join(' · ')}
+      summary={[coverTitle(slides), publicationSlideLabel(slides.length)].filter(Boolean).join(' · ')}
       className="publication-compose-modal"
       wide
       parted
