@@ -15,7 +15,7 @@ import { normalizeContentLanguage } from '../../models/language/content-language
 import { startPage, startsWithVideo } from '../navigation/pages.ts'
 import type { AppCommands, AppController, AppState, OpenDraft } from './app-types.ts'
 
-const DEFAULT_FILTERS: ResearchFilters = { minShare: 50, minViews: 50_000, windowDays: 0 }
+const DEFAULT_FILTERS: ResearchFilters = { minShare: 50, minViews: 50_000, windowDays: 0, target: 50 }
 
 /** The one home of a brand's state while the brand is open. The commands are added by topic. */
 export function createAppStore(workspace: ActiveWorkspace): AppController {

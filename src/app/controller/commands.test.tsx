@@ -2087,14 +2087,6 @@ test('of two slideshows opened quickly the second shows, though the first one ar
   }
 })
 
-test('a search of the assistant keeps small posts, as one from the page does', async () => {
-  service.jobs = () => ({ id: 'a' })
-  service.pairing = () => ({})
-  service['state?parts='] = () => ({ tag: 'new', since: null, fields: {}, lists: {} })
-  await app.commands.startDiscovery('dried plums')
-  expect(bodiesOf('jobs').at(-1)?.minViews ?? 0).toBe(0)
-})
-
 test('the pictures of a post load though those of another one with its title wait for their person', async () => {
   const waiting = { id: 'a', keyword: 'My morning', status: 'paused' }
   service.jobs = ({ keyword }) =>

@@ -56,10 +56,10 @@ export function createResearchCommands(app: AppController): ResearchCommands {
     connectResearchBrowser,
 
     async startDiscovery(keyword) {
-      const { brandState } = app.get()
+      const { filters, brandState } = app.get()
+      const { minShare, minViews, windowDays, target } = filters
       const bridge = desktopBridge()
-      // Of small subjects, too: what creators are rated by would leave out most of their posts.
-      const job = await post('jobs', { keyword })
+      const job = await post('jobs', { keyword, minShare, minViews, windowDays, target })
       wishFor('discover', { follow: textForm(job.id) })
       bridge?.runPendingResearch?.().catch(() => {})
       await commands.refresh()

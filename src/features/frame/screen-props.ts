@@ -96,6 +96,7 @@ export interface ResearchFilters extends JsonRecord {
   minShare: number
   minViews: number
   windowDays: number
+  target: number
 }
 
 export interface DiscoverViewProps {
