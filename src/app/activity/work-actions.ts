@@ -30,9 +30,7 @@ export function canStop(row: ActivityRow): boolean {
       return false
     case 'publication':
       // Phones can't stop what is being sent, and a search for the rest of it ends with that.
-      return row.sending
-        ? Boolean(desktopBridge()?.cancelPublication)
-        : Boolean(row.checkingChannels?.length)
+      return row.sending ? Boolean(desktopBridge()?.cancelPublication) : Boolean(row.checkingChannels?.length)
     case 'job':
       return isRunning || isWaiting || ['browser', 'stalled', 'legacy-manual-resume'].includes(status.reason)
     default:
