@@ -161,3 +161,9 @@ test.each(Object.entries(others))('%s in the list of activities: stop', async (k
   const { status } = await rowOf(id)
   expect(status.state).toBe('cancelled')
 })
+
+test('a phone offers no stop for a post that its computer still sends, also while a part of it is looked for', () => {
+  const status = { state: 'running' }
+  const post = { kind: 'publication', status, checkingChannels: ['tiktok'] } as ActivityRow
+  expect([{ ...post, sending: true }, post].map(canStop)).toEqual([false, true])
+})

@@ -29,10 +29,8 @@ export function canStop(row: ActivityRow): boolean {
     case 'channel-post':
       return false
     case 'publication':
-      return (
-        Boolean(row.checkingChannels?.length) ||
-        (Boolean(row.sending) && Boolean(desktopBridge()?.cancelPublication))
-      )
+      // Phones can't stop what is being sent, and a search for the rest of it ends with that.
+      return row.sending ? Boolean(desktopBridge()?.cancelPublication) : Boolean(row.checkingChannels?.length)
     case 'job':
       return isRunning || isWaiting || ['browser', 'stalled', 'legacy-manual-resume'].includes(status.reason)
     default:
