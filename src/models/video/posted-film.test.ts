@@ -3,7 +3,8 @@ import type { Slide } from '../slide/slide-types.ts'
 import { captionsFromSlides } from './captions/caption-sources.ts'
 import { isSamePostedFilm, postedFilm } from './posted-film.ts'
 import { normalizeProject } from './project-normalizer.ts'
-import { projectFromSlides } from './project-reconcile.ts'
+import { projectFromSlides, takeBackSlide } from './project-reconcile.ts'
+import { removeShot } from './timeline-operations.ts'
 import { commit, type VideoProject } from './video-project.ts'
 
 const slides = ['Riech daran', 'Schau ihn an'].map((title) => ({ title, body: '', layers: [] }))
@@ -42,6 +43,16 @@ test('a deletion that is taken back while the film is open leaves its planned po
   const planned = normalizeProject({ ...film, captions }, slides)
   const shorter = normalizeProject(planned, slides.slice(1))
   expect(nameOf(normalizeProject(shorter, slides), slides)).toBe(nameOf(planned, slides))
+})
+
+test.each([0, 1, 2, 3])('scene %s of four, taken out and back, leaves planned posts as they are', (index) => {
+  const four = [...slides, ...['Probier ihn', 'Und du?'].map((title) => ({ title, body: '', layers: [] }))]
+  const plain = projectFromSlides(four)
+  const lines = captionsFromSlides(plain, four as unknown as Slide[])
+  const planned = { ...plain, captions: { ...captions, items: lines } }
+  const shorter = removeShot(planned, planned.shots[index]!.id)
+  expect(nameOf(shorter, four)).not.toBe(nameOf(planned, four))
+  expect(nameOf(takeBackSlide(shorter, four, index), four)).toBe(nameOf(planned, four))
 })
 
 test('a post keeps its time that was planned while a new slide still showed for three seconds', () => {

@@ -257,7 +257,22 @@ export function takeBackSlide(
   slideIndex: number,
 ): VideoProject {
   const shots = withShotFor(project.shots, slides, slideIndex, project.slides?.[slideIndex]?.key)
-  return withNewCaptions(commit(project, { shots }), slides, project.shots)
+  const place = shots.findIndex((shot) => shot.slideIndex === slideIndex)
+  const [before, last] = shots.slice(-3)
+  // The scene before it ended with a cut only as the film's last one.
+  if (before && last && place === shots.length - 1 && place > 1) {
+    shots[place - 1] = { ...last, transition: before.transition }
+  }
+  const film = withNewCaptions(commit(project, { shots }), slides, project.shots)
+  const { items } = project.captions
+  const added = film.captions.items.slice(items.length)
+  // In their old order: a post that is planned with this film tells it by that, too.
+  const later = shots.slice(place + 1).map(({ id }) => id)
+  const next = items.findIndex((item) => item.anchor === 'shot' && later.includes(item.shotId))
+  return {
+    ...film,
+    captions: { ...film.captions, items: items.toSpliced(next < 0 ? items.length : next, 0, ...added) },
+  }
 }
 
 /** Copies of the slides with the project's timing, in the half seconds and transitions that slides can store. */

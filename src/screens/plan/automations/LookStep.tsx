@@ -40,7 +40,7 @@ import {
 } from './automation-flow.ts'
 import { CollectionPicker } from './CollectionPicker.tsx'
 import { TemplateRow } from './TemplateRow.tsx'
-import type { EditedAutomation } from './use-automation-editor.ts'
+import { type EditedAutomation, isOffered } from './use-automation-editor.ts'
 
 export const BACKGROUND_SOURCE_CARDS: readonly { id: BackgroundSource; label: string; hint: string }[] = [
   { id: 'starter', label: 'Fotos der Vorlage', hint: 'Die Bilder, die zur Vorlage gehören' },
@@ -52,8 +52,6 @@ export const BACKGROUND_SOURCE_CARDS: readonly { id: BackgroundSource; label: st
 
 const NEW = 'new'
 const SHOWN_PHOTOS = 24
-/** What needs no new photos, which only the computer keeps. */
-const READY_SOURCES: readonly BackgroundSource[] = ['starter', 'collections', 'ai']
 const hasPhotos = ({ items }: ImageCollection) => items.length > 0
 
 /** No more than the photos: whatever else was edited while they were loading stays. */
@@ -73,7 +71,7 @@ interface LookStepProps {
 export function LookStep({ editor, formats, collections, reloadCollections }: LookStepProps): JSX.Element {
   const { t } = useLocale()
   const { language: brandLanguage } = useBrandContentLanguage()
-  const { value, change, setSource, setProblem, topics } = editor
+  const { value, change, source, setSource, setProblem, topics } = editor
   const { look, images, slideCount, cta } = value
   const creatorOptions = normalizeCreatorOptions(value.creatorOptions)
   /** The collection that pictures are looked for; null while nobody does. */
@@ -87,21 +85,13 @@ export function LookStep({ editor, formats, collections, reloadCollections }: Lo
   const setup = useAiSetup()
   const hasAi = setup.catalog && aiKeyStatus(setup, { images: true }) !== 'missing'
   const isBilled = hasAi && aiBilling(setup, { images: true }) === 'key'
-  const source = mayAddPhotos || READY_SOURCES.includes(editor.source) ? editor.source : 'collections'
   const openCollection = collections.find(({ id }) => id === openId)
   const link = (id: string, role: CollectionRole = 'all') => change(linked(value, id, role))
 
   function chooseTemplates(chosen: TemplateReference[]): void {
     const idsOf = (kind: TemplateReference['kind']) =>
       chosen.filter((template) => template.kind === kind).map(({ id }) => id)
-    const next = { look: { templateIds: idsOf('starter'), formatIds: idsOf('format') } }
-    if (chosen.length === 0) {
-      setSource('ai')
-      change({ ...next, images: 'ai', collections: null })
-    } else if (images === 'ai') {
-      setSource('starter')
-      change({ ...next, images: 'starter', collections: null })
-    } else change(next)
+    editor.chooseLook({ templateIds: idsOf('starter'), formatIds: idsOf('format') })
   }
 
   async function create(name: string): Promise<void> {
@@ -116,11 +106,7 @@ export function LookStep({ editor, formats, collections, reloadCollections }: Lo
   }
 
   function chooseSource(chosen: BackgroundSource): void {
-    setSource(chosen)
-    if (chosen === 'ai' || chosen === 'starter') {
-      change({ images: chosen, collections: null })
-      return
-    }
+    if (editor.changeSource(chosen)) return
     if (images === 'collection' && backgroundSourceOf(value, collections) === chosen) return
     const kindOf = ({ id }: ImageCollection) => backgroundSourceOf(linkCollection(value, id), collections)
     const candidate =
@@ -182,9 +168,9 @@ export function LookStep({ editor, formats, collections, reloadCollections }: Lo
           <Pills
             label={t('Bilder')}
             value={source}
-            options={BACKGROUND_SOURCE_CARDS.filter(
-              ({ id }) => id !== 'ai' && (mayAddPhotos || READY_SOURCES.includes(id)),
-            ).map(({ id, label }) => ({ value: id, label: t(label) }))}
+            options={BACKGROUND_SOURCE_CARDS.filter(({ id }) => id !== 'ai' && isOffered(id)).map(
+              ({ id, label }) => ({ value: id, label: t(label) }),
+            )}
             onChange={chooseSource}
           />
           <p className="field-hint">

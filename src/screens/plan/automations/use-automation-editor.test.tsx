@@ -98,3 +98,19 @@ test('an automation goes on posting by itself when a channel is added and taken 
   await act(() => result.current.setChannels(['tiktok']))
   expect(result.current).toMatchObject({ value: initial, autopilotNote: '', isChanged: false })
 })
+
+test('photos of their own stay when a template is taken off to choose another, or another source is looked at', async () => {
+  const photos = { images: 'collection' as const, collections: { hook: 'ic-cover', body: 'ic-rest' } }
+  const initial: AutomationInput = { ...saved, ...photos }
+  const { result, act } = await renderHook(() =>
+    useAutomationEditor({ ...props, initial, automationId: 'a5', formats: null, onSaved() {} }),
+  )
+  await act(() => result.current.chooseLook({ templateIds: [], formatIds: [] }))
+  expect(result.current).toMatchObject({ source: 'ai', value: { images: 'ai', collections: null } })
+  await act(() => result.current.chooseLook({ templateIds: ['better-morning'], formatIds: [] }))
+  expect(result.current).toMatchObject({ source: 'collections', value: photos })
+  await act(() => result.current.changeSource('starter'))
+  expect(result.current).toMatchObject({ source: 'starter', value: { images: 'starter', collections: null } })
+  await act(() => result.current.changeSource('collections'))
+  expect(result.current).toMatchObject({ source: 'collections', value: photos })
+})

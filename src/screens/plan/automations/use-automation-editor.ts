@@ -6,6 +6,7 @@ import {
   runAutomation,
   updateAutomation,
 } from '../../../clients/automations-client.ts'
+import { mayAsk } from '../../../clients/may-ask.ts'
 import { readSchedule, saveRhythm } from '../../../clients/schedule-client.ts'
 import { activeWorkspaceId, requestId, scopedStorage } from '../../../clients/workspace-scope.ts'
 import type { ImageCollection } from '../../../models/collections/image-collection.ts'
@@ -81,6 +82,14 @@ function useTopics(list: readonly string[], id: string | null) {
   return [text, setText, setStored] as const
 }
 
+type ChosenPhotos = Pick<AutomationInput, 'images' | 'collections'>
+const TEMPLATE_PHOTOS: ChosenPhotos = { images: 'starter', collections: null }
+
+/** What needs no new photos, which only the computer keeps. */
+const READY_SOURCES: readonly BackgroundSource[] = ['starter', 'collections', 'ai']
+export const isOffered = (source: BackgroundSource): boolean =>
+  mayAsk('collections') || READY_SOURCES.includes(source)
+
 const withoutAutopilot = { delivery: 'approval', autopilotConsent: false, autopilot: null } as const
 
 const channelsWithoutTimes = (channels: readonly AutomationChannel[], rhythms: readonly PostingRhythm[]) =>
@@ -126,7 +135,12 @@ export function useAutomationEditor({
   const [saving, setSaving] = useState(false)
   /** German. */
   const [problem, setProblem] = useState('')
-  const [source, setSource] = useState<BackgroundSource>(() => backgroundSourceOf(initial, collections))
+  const [source, setSource] = useState<BackgroundSource>(() => {
+    const stored = backgroundSourceOf(initial, collections)
+    return isOffered(stored) ? stored : 'collections'
+  })
+  /** What was chosen of each source that was left for another, the last one at the end. */
+  const [leftPhotos] = useState(() => new Map<BackgroundSource, ChosenPhotos>())
   const [testRun, setTestRun] = useState<TestRun | null>(null)
   const [testDraft, setTestDraft] = useState<RecentDraft | null>(null)
   /** Why automatic posting went off by itself. */
@@ -172,6 +186,13 @@ export function useAutomationEditor({
       : offeredTimes.filter((time) => chosenTimes.includes(time))
 
   const change = (fields: Partial<AutomationInput>) => setValue((last) => ({ ...last, ...fields }))
+
+  /** Whoever only looks at another source has their photos again when they come back. */
+  function leavePhotos(): void {
+    const { images, collections } = value
+    leftPhotos.delete(source)
+    if (images !== 'collection' || collections) leftPhotos.set(source, { images, collections })
+  }
 
   /** Its owner decides whether it begins anew. */
   function keepDeleted(error: unknown): never {
@@ -240,6 +261,28 @@ export function useAutomationEditor({
     setProblem,
     source,
     setSource,
+    /** Leads to another source. False when nothing was chosen of it so far. */
+    changeSource(next: BackgroundSource): boolean {
+      const photos = next === 'starter' ? TEMPLATE_PHOTOS : leftPhotos.get(next)
+      leavePhotos()
+      setSource(next)
+      if (photos) change(photos)
+      return photos !== undefined
+    },
+    /** Without a template, every slide gets an AI picture. Many take one off only to choose another. */
+    chooseLook(look: AutomationInput['look']): void {
+      const isCustom = look.templateIds.length + look.formatIds.length === 0
+      if (isCustom === (value.images === 'ai')) change({ look })
+      else if (isCustom) {
+        leavePhotos()
+        setSource('ai')
+        change({ look, images: 'ai', collections: null })
+      } else {
+        const [last, photos] = [...leftPhotos].at(-1) ?? ['starter', TEMPLATE_PHOTOS]
+        setSource(last)
+        change({ look, ...photos })
+      }
+    },
     issues,
     isChanged: content !== savedContent,
     followsTimes,

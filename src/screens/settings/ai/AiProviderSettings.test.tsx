@@ -92,6 +92,21 @@ test('whoever gives a task to a provider without a key reads that it is not conn
     .not.toBeInTheDocument()
 })
 
+test('a provider that keeps its task after all keeps the model that was chosen for it', async () => {
+  const anthropic = { id: 'anthropic', name: 'Anthropic', auth: 'api-key', capabilities: { text: true } }
+  const { page } = await open({
+    'ai/providers': {
+      providers: [{ ...openai, models: ['usual', 'chosen'] }, anthropic],
+      preferences: { textProvider: 'openai', textModel: 'chosen' },
+    },
+    'ai/credentials': { configured: { openai: true }, statuses: {} },
+  })
+  const task = page.getByLabelText('Text', { exact: true })
+  await task.selectOptions('anthropic')
+  await task.selectOptions('openai')
+  await expect.element(page.getByLabelText(/^Text: Mode/)).toHaveValue('chosen')
+})
+
 for (const [id, cure] of [
   ['qwen', /region/i],
   ['gemini', /AQ\./],

@@ -68,12 +68,12 @@ export function AiTaskRouting({
   )
   const { selected, preferences = {} } = catalog
   const gone = providers.find(({ id }) => id === catalog.movedFrom)
-  const routing: Routing = {
+  const stored: Routing = {
     ...(preferences as Routing),
     textProvider: preferences.textProvider || selected?.provider || providers[0]?.id,
     textModel: (preferences as Routing).textModel || selected?.model,
-    ...edits,
   }
+  const routing: Routing = { ...stored, ...edits }
   const edit = (change: Routing) => {
     setEdits((before) => ({ ...before, ...change }))
     setNotice('')
@@ -138,7 +138,9 @@ export function AiTaskRouting({
               options={able.map((option) => ({ value: option.id, label: nameOf(option) }))}
               onChange={(id) => {
                 const chosen = able.find((option) => option.id === id)
-                edit({ [task.provider]: id, [task.model]: chosen?.[task.models]?.[0] ?? '' })
+                // Whoever comes back to the one that has the task finds its model as it was.
+                const model = id === stored[task.provider] ? stored[task.model] : undefined
+                edit({ [task.provider]: id, [task.model]: model || chosen?.[task.models]?.[0] || '' })
               }}
             />
             <Select
