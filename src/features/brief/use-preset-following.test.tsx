@@ -49,6 +49,22 @@ test.each([
   },
 )
 
+test('whoever tries a note gets pictures again with the next look', async () => {
+  let generateImages = true
+  const setters = { setFormat: vi.fn(), setIdeaSlideCount: vi.fn(), setCreatorOptions: vi.fn() }
+  const setGenerateImages = (makesImages: boolean) => {
+    generateImages = makesImages
+  }
+  const props = { template: null, ai: true, ...setters, setGenerateImages } as unknown as CreateBriefProps
+  const options = normalizeCreatorOptions({})
+  const choices = { ...options, format: '', photos: 'ai', slideCount: 6, preset: undefined }
+  const following = await renderHook(() =>
+    usePresetFollowing({ props, isFresh: true, options, choices, suggestion: null }),
+  )
+  following.result.current.pick(STYLE_PRESETS.find(({ id }) => id === 'notiz')!)
+  expect(generateImages).toBe(true)
+})
+
 test('whoever tries another style gets their own photos back with one press', async () => {
   const photos = { source: 'collection', collectionId: 'ic-kitchen' } as const
   let options = normalizeCreatorOptions({ photos })

@@ -85,7 +85,8 @@ export function usePresetFollowing({ props, isFresh, options, choices, suggestio
       preset: next.preset,
     }))
     if (!automatic && !ai) props.setAi(true)
-    props.setGenerateImages(next.photos !== 'text')
+    // A note shows none, and decides against none for the look that may follow it.
+    if (next.photos !== 'text') props.setGenerateImages(true)
     const photos = next.photos === 'text' || !ai ? 'text' : 'ai'
     setFollowed(automatic ? signatureOf({ ...next, photos, slideCount }) : '')
   }

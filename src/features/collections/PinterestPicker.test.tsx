@@ -52,6 +52,24 @@ test('a link to a board opens it, also as a phone shares it and where words are 
   await expect.element(page.getByRole('textbox', { name: 'Name der Sammlung' })).toHaveValue('')
 })
 
+test('a new collection is named after the search that its pictures come from', async () => {
+  const pins = [{ id: 'p1', pinUrl: '', thumbUrl: '', imageUrl: '', alt: 'Kanne' }]
+  const pinterestSearch = async ({ query }: { query: string }) => ({ pins: query === 'Tee' ? pins : [] })
+  vi.stubGlobal('vazuvedDesktop', { pinterestSearch })
+  await render(<PinterestPicker collections={[]} onClose={() => {}} onImported={() => {}} />)
+  const search = async (words: string) => {
+    await page.getByRole('textbox', { name: 'Suchbegriff' }).fill(words)
+    await page.getByRole('button', { name: 'Suchen' }).click()
+  }
+  const name = page.getByRole('textbox', { name: 'Name der Sammlung' })
+  await search('Tea')
+  await search('Tee')
+  await expect.element(name).toHaveValue('Tee')
+  await page.getByRole('button', { name: 'Kanne' }).click()
+  await search('Tassen')
+  await expect.element(name).toHaveValue('Tee')
+})
+
 test('whoever signs in to Pinterest while a search runs in that window hears why it waits', async () => {
   const closeBrowser = vi.fn(async () => {})
   vi.stubGlobal('vazuvedDesktop', {

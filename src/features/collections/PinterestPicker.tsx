@@ -63,6 +63,8 @@ export function PinterestPicker({
   /** Another window may have deleted the one that was chosen. */
   const target = chosen === NEW || collections.some(({ id }) => id === chosen) ? chosen : first
   const [name, setName] = useState(defaultName)
+  /** The name that the last search has given. */
+  const searchName = useRef('')
   const [importing, setImporting] = useState(false)
   const [importError, setImportError] = useProblem()
   /** Made by an import that then failed; the next try goes there too. */
@@ -77,7 +79,12 @@ export function PinterestPicker({
     setImportError('')
     // Whoever pastes a link wants what it leads to.
     const boardUrl = extractUrl(words) || (mode === 'board' && words)
-    if (!boardUrl && !name.trim()) setName(words.slice(0, 60))
+    // What was looked for before, and brought nothing, names no collection.
+    const isFree = !name.trim() || (name === searchName.current && picked.length === 0)
+    if (!boardUrl && isFree) {
+      searchName.current = words.slice(0, 60)
+      setName(searchName.current)
+    }
     search.search(boardUrl ? { boardUrl } : { query: words })
   }
   const toggle = (pin: Pin) =>
