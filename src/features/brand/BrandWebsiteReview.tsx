@@ -68,7 +68,7 @@ export function BrandWebsiteReview({
   const found = (analysis.logos ?? []).map(({ url }) => url)
   // The one that the brand has may stay.
   const logos = [...new Set([...found, textForm(current.logo)])].filter(Boolean)
-  const [logo, setLogo] = useState(() => initialLogo(analysis) ?? logos[0] ?? null)
+  const [logo, setLogo] = useState<string | null>(() => initialLogo(analysis) ?? logos[0] ?? null)
   const [edited, setEdited] = useState(false)
   const [saving, setSaving] = useState(false)
   const [error, setError] = useState('')
