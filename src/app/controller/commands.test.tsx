@@ -1522,12 +1522,19 @@ test.each([
   { end: 'stopped with some images', job: { status: 'cancelled', partialDraftId: 'd1' }, topic: '' },
 ])('the next new slideshow after one that was $end begins with "$topic"', async (creation) => {
   const { job, topic, studioView = 'editor' } = creation
-  const followed = { job: { id: 'c1', idea: 'Bird calls', ...job } }
+  const choices = { format: 'Schritt für Schritt', slideCount: 9 }
+  const followed = { job: { id: 'c1', idea: 'Bird calls', ...choices, ...job } }
   app.update((state) => ({ creation: { ...state.creation, studioView } }))
   service['public-adapt?jobId=c1'] = () => followed
   app.creationJob.adopt(followed)
   await app.commands.createPost()
-  expect(app.get().draft.topic).toBe(topic)
+  const { draft } = app.get()
+  expect(draft.topic).toBe(topic)
+  // With all that was chosen for it.
+  expect(draft).toMatchObject({
+    ideaSlideCount: topic ? 9 : 6,
+    format: topic ? choices.format : 'Passend zum Thema',
+  })
   // Whoever wants another one says so once.
   changeDraft(app, app.get().draft.editor, { topic: '', briefTouched: false })
   await app.commands.createPost()
@@ -1728,10 +1735,17 @@ test('an own version of a post is planned for the brand, not as the slideshow th
   expect(app.get().creation.storyboard?.brief).toMatchObject({ brand: 'Loma', language: 'fr' })
 })
 
-test('an idea is told as suits it, not in the structure of the slideshow that was open', async () => {
-  app.commands.loadDraft({ ...aDraft('old', ['Birds']), format: 'Schritt für Schritt' })
+test('an idea is told as suits it, not in the structure of the slideshow or the idea that was open', async () => {
+  const format = 'Schritt für Schritt'
+  app.commands.loadDraft({ ...aDraft('old', ['Birds']), format })
   await app.commands.createPost('Why I became a baker')
   expect(app.get().draft).toMatchObject({ topic: 'Why I became a baker', format: 'Passend zum Thema' })
+
+  changeDraft(app, app.get().draft.editor, { format })
+  await app.commands.createPost('Bird calls')
+  expect(app.get().draft.format).toBe('Passend zum Thema')
+  await app.commands.createPost('Why I became a baker')
+  expect(app.get().draft.format).toBe(format)
 })
 
 test('whoever begins an own version again finds the plan that waits for them', async () => {

@@ -10,11 +10,7 @@ import { textForm } from '../../models/core/text.ts'
 import { isOpenCreation } from '../../models/creation/creation-job.ts'
 import type { CreationProgress } from '../../models/creation/creation-progress.ts'
 import { creationSteps } from '../../models/creation/creation-steps.ts'
-import {
-  DEFAULT_CREATOR_FORMAT,
-  IDEA_MAX_LENGTH,
-  wishedSlideCount,
-} from '../../models/creator/create-form.ts'
+import { IDEA_MAX_LENGTH, wishedSlideCount } from '../../models/creator/create-form.ts'
 import { creatorStyleHasNoImages, normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
 import { makeMoreDefaults } from '../../models/creator/make-more.ts'
 import { isSameIdea } from '../../models/creator/same-idea.ts'
@@ -115,14 +111,12 @@ export function createCreationCommands(app: AppController): CreationCommands {
     if (!(await commands.flushOpenDraft())) return
     const { topic: idea, ...choices } = findIdea() ?? { topic: '' }
     const { draft } = app.get()
-    const { theme, generateImages, format, creatorOptions } = draft
+    const { theme, generateImages, creatorOptions } = draft
     // Another idea takes its place, and gives it back once it is used.
     if (isBriefStarted(draft) && draft.topic.trim() !== idea.trim()) keepIdea(briefFields(draft))
     replaceEditor(app, null, {
       topic: idea,
       briefTouched: idea !== '',
-      // That of an open slideshow suits its own idea.
-      format: idea && draft.slides.length === 0 ? format : DEFAULT_CREATOR_FORMAT,
       step: 'brief',
       theme,
       // Whoever did without an AI, took photos of their own or made a note has not decided against its pictures.
@@ -246,8 +240,8 @@ export function createCreationCommands(app: AppController): CreationCommands {
         return showStudio(app, { studioView: 'editor', creating: false })
       }
       if (idea && isBriefStarted(draft)) keepIdea(briefFields(draft))
-      const unmade = idea ? '' : unmadeIdea(app)
-      await openBrief(() => (unmade ? { topic: unmade } : (takeKeptIdea(idea) ?? { topic: idea ?? '' })))
+      const unmade = idea ? null : unmadeIdea(app)
+      await openBrief(() => unmade ?? takeKeptIdea(idea) ?? { topic: idea ?? '' })
     },
 
     async makeMore(origin) {
@@ -375,13 +369,16 @@ function isFollowing(app: AppController): boolean {
 }
 
 /** Of the creation that was followed last: refused, or stopped by its person, it is there to be changed. */
-function unmadeIdea(app: AppController): string {
+function unmadeIdea(app: AppController): KeptIdea | null {
   const { job } = app.creationJob.getState()
-  const { status, idea, draftId, partialDraftId, storyboardId } = recordOf(job)
+  const { status, idea, draftId, partialDraftId, storyboardId, ...choices } = recordOf(job)
   // After a start, the service names whatever was refused last, also to an automation.
-  if (status !== 'cancelled' && !isCreationWatched(app)) return ''
+  if (status !== 'cancelled' && !isCreationWatched(app)) return null
   // A storyboard is offered anyway.
-  return isOpenCreation(job) || draftId || partialDraftId || storyboardId ? '' : textForm(idea)
+  if (!idea || isOpenCreation(job) || draftId || partialDraftId || storyboardId) return null
+  const { format, creatorOptions, slideCount, language } = choices
+  const runLanguage = language === draftBrand(app.get()).brandLanguage ? null : language
+  return { topic: textForm(idea), format, creatorOptions, slideCount, runLanguage }
 }
 
 /** Further variants wait in the service's queue; nobody follows them here. Answers with those that were refused. */

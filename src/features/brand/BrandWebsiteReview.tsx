@@ -67,8 +67,8 @@ export function BrandWebsiteReview({
   )
   const found = (analysis.logos ?? []).map(({ url }) => url)
   // The one that the brand has may stay.
-  const logos = found.length > 0 ? [...new Set([...found, textForm(current.logo)])].filter(Boolean) : found
-  const [logo, setLogo] = useState(() => initialLogo(analysis))
+  const logos = [...new Set([...found, textForm(current.logo)])].filter(Boolean)
+  const [logo, setLogo] = useState<string | null>(() => initialLogo(analysis) ?? logos[0] ?? null)
   const [edited, setEdited] = useState(false)
   const [saving, setSaving] = useState(false)
   const [error, setError] = useState('')
@@ -132,7 +132,7 @@ export function BrandWebsiteReview({
           <BrandAvatar name={name} logo={logo} className="av website-review-mark" />
           <div>
             <strong>
-              {t(logo ? 'Logo gefunden' : logos.length > 0 ? 'Ohne Logo' : 'Kein Logo gefunden')}
+              {t(found.length === 0 ? 'Kein Logo gefunden' : logo ? 'Logo gefunden' : 'Ohne Logo')}
             </strong>
             <p>
               {t(
@@ -179,11 +179,13 @@ export function BrandWebsiteReview({
             <RowEditor row={row} value={values[row.key]} onChange={(value) => change(row.key, value)} />
           </ReviewLine>
         ))}
-        {(analysis.notices ?? []).map((notice) => (
-          <p key={notice} className="field-hint">
-            {t(notice)}
-          </p>
-        ))}
+        {/* They only say what becomes of a brand without any logo. */}
+        {logos.length === 0 &&
+          (analysis.notices ?? []).map((notice) => (
+            <p key={notice} className="field-hint">
+              {t(notice)}
+            </p>
+          ))}
         {error && <FieldError>{t(error)}</FieldError>}
       </div>
     </Modal>
