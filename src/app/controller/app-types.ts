@@ -318,7 +318,8 @@ export interface TextCommands {
   writeAside<Written>(write: () => Promise<Written>): Promise<Written>
   /** Ends what AI writes for the open slideshow. Variants that are finished stay. */
   stopWriting(): void
-  useTemplate(template: TemplateReference, mode?: 'create' | 'automation'): Promise<void>
+  /** With the number of slides that an own template brings along. */
+  useTemplate(template: TemplateReference, mode?: 'create' | 'automation', slideCount?: number): Promise<void>
 }
 
 export interface ResearchCommands {

@@ -231,7 +231,7 @@ export function createTextCommands(app: AppController): TextCommands {
       editor.rewrite?.abort()
     },
 
-    async useTemplate(reference, mode = 'create') {
+    async useTemplate(reference, mode = 'create', slideCount) {
       const template = normalizeTemplateReference(reference)
       if (!template) return
       if (mode === 'automation') {
@@ -242,7 +242,11 @@ export function createTextCommands(app: AppController): TextCommands {
       // What is being written has its look already: this becomes another one.
       const isWritten = isBriefStarted(draft) && draft.editor.rewrite
       await commands.createPost(isWritten ? draft.topic : undefined)
-      changeDraft(app, app.get().draft.editor, { template, briefTouched: true })
+      changeDraft(app, app.get().draft.editor, {
+        template,
+        briefTouched: true,
+        ...(slideCount && { ideaSlideCount: slideCount }),
+      })
     },
   }
 }

@@ -19,6 +19,7 @@ interface BriefAdjustmentsProps {
   props: StudioEditorProps
   state: BriefState
   setFormat: (format: string) => void
+  onWithoutTemplate: () => void
   onWithoutAi: () => void
 }
 
@@ -27,6 +28,7 @@ export function BriefAdjustments({
   props,
   state,
   setFormat,
+  onWithoutTemplate,
   onWithoutAi,
 }: BriefAdjustmentsProps): JSX.Element {
   const { t } = useLocale()
@@ -65,7 +67,7 @@ export function BriefAdjustments({
           <Row title={t('Aufbau & Schrift')}>
             <p className="brief-hint">
               {t('Aufbau und Schrift kommen aus der Vorlage.')}{' '}
-              <button type="button" className="brief-link" onClick={() => props.setTemplate(null)}>
+              <button type="button" className="brief-link" onClick={onWithoutTemplate}>
                 {t('Selbst wählen')}
               </button>
             </p>

@@ -24,6 +24,7 @@ import {
 import { matchStylePreset, type StylePreset } from '../../models/creator/style-presets.ts'
 import type { WaitingIdea } from '../../models/creator/waiting-idea.ts'
 import { parsePostLink } from '../../models/discover/post-link.ts'
+import type { TemplateReference } from '../../models/drafts/template-reference.ts'
 import {
   contentLanguageNativeName,
   normalizeContentLanguage,
@@ -163,6 +164,13 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
   const setFormat = (format: string) => {
     props.setFormat(format)
     if (isFresh) props.setIdeaSlideCount(clampSlideCount(creatorFormatSlideCount(format), ai))
+  }
+  /** An own template brings its number of slides along, which goes with it. */
+  const chooseTemplate = (choice: TemplateReference | null) => {
+    const own = state.formats.find(({ id }) => choice?.kind === 'format' && id === choice.id)
+    setTemplate(choice)
+    if (own) props.setIdeaSlideCount(own.slideCount)
+    else if (template?.kind === 'format') setFormat(props.format)
   }
   const pickPreset = (preset: StylePreset) => {
     if (!state.template.isChosen && preset.id === current.preset.id && !current.adjusted) {
@@ -327,7 +335,7 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
                   onTemplates={() => setChoosing(true)}
                 />
               )}
-              <TemplateNotice state={state} onRemove={() => setTemplate(null)} />
+              <TemplateNotice state={state} onRemove={() => chooseTemplate(null)} />
               {mode === 'source' ? (
                 <section className="brief-source">
                   <h2>
@@ -343,6 +351,7 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
                   props={props}
                   state={state}
                   setFormat={setFormat}
+                  onWithoutTemplate={() => chooseTemplate(null)}
                   onWithoutAi={() => void createWithoutAi()}
                 />
               )}
@@ -442,7 +451,7 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
             language={state.previewLanguage}
             brand={brand.brand}
             onChange={(choice) => {
-              setTemplate(choice)
+              chooseTemplate(choice)
               setChoosing(false)
             }}
           />

@@ -148,7 +148,12 @@ export interface PlanViewProps {
 export interface ResourceLibraryProps {
   brand: BrandFacts
   drafts: DraftCard[]
-  onUseTemplate: (template: TemplateReference, mode?: 'create' | 'automation') => void
+  onUseTemplate: (
+    template: TemplateReference,
+    mode?: 'create' | 'automation',
+    /** That an own template brings along. */
+    slideCount?: number,
+  ) => void
   onDraft: (draft: Draft) => void
 }
 

@@ -5,7 +5,9 @@ import { showPhoto } from '../../models/slide/photo-crop.ts'
 import { sizingContext } from '../../models/slide/sizing-context.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { openStoredSlides } from '../../models/slide/stored-slide.ts'
+import { validateTextFrames } from '../../models/slide/text-frames.ts'
 import {
+  changeFont,
   newTextLayer,
   removeElements,
   setElementLook,
@@ -30,7 +32,7 @@ test('another look begins with its own strength, another colour keeps it', () =>
     layer?.type === 'text' && layer.lookAmount,
   ]
   const setBoth = (look: 'tiktok-box' | 'tiktok-classic') =>
-    ['title', 'layer-1'].reduce((changed, id) => setElementLook(changed, id, { look }, null), slide!)
+    ['title', 'layer-1'].reduce((changed, id) => setElementLook(changed, id, { look }), slide!)
   expect(strengths(setBoth('tiktok-classic'))).toEqual([undefined, undefined])
   expect(strengths(setBoth('tiktok-box'))).toEqual([0.5, 0.5])
   expect(strengths(setSlideLook(slide!, { look: 'tiktok-plain' }))).toEqual([undefined, undefined])
@@ -59,6 +61,16 @@ test('a heading that grows, moves or is deleted takes its underline along, unles
   const leftBy = (slide: Slide, id: string) => underlineLayer(removeElements(slide, [id]))?.y
   expect([leftBy(underlined, 'title'), leftBy(moved, 'title')]).toEqual([undefined, 0.6])
   expect(leftBy(underlined, 'body')).toBeCloseTo(0.218)
+})
+
+test('where a heading takes more lines in another font, the text below makes room', () => {
+  const heading = { titleX: 0.25, titleY: 0.2, titleWidth: 0.4, titleHeight: 0.13, titleFontSize: 76 }
+  const sentence = { bodyX: 0.2, bodyY: 0.35, bodyWidth: 0.6, bodyHeight: 0.1 }
+  const [before] = openStoredSlides([
+    { title: '1. Savings come first', body: 'Move 20 over.', design: { ...heading, ...sentence } },
+  ])
+  const after = changeFont(before!, 'bungee', 400, sizingContext())
+  expect([before!, after].map((slide) => validateTextFrames(slide).issues)).toEqual([[], []])
 })
 
 test('a photo that takes the place of another one is not cropped as that one was', () => {

@@ -84,6 +84,17 @@ export function withDesign(slide: Slide, patch: DesignPatch, context: MeasureCon
   return keepUnderlined(changed, autoFitTextFrames(changed, { designKeys: Object.keys(patch) }, { context }))
 }
 
+/** Looks keep to the frame that a text has: with the room that a box takes, a heading would cover the text below it. */
+export function withTextLook(slide: Slide, patch: DesignPatch): Slide {
+  return storable(slide, { ...slide, design: { ...slide.design, ...patch } as SlideDesign })
+}
+
+/** Where a heading takes more lines in its new font, the text below it makes room. */
+export function withTextFont(slide: Slide, patch: DesignPatch, context: MeasureContext | null): Slide {
+  const written = withDesign(slide, patch, context)
+  return storable(written, fitNewWords(slide, written, { context }))
+}
+
 /** Shows or hides a title or body. Where it is still to be written, its letters suit what they will stand on. */
 export function setTextVisible(
   slide: Slide,
@@ -250,7 +261,7 @@ export function changeFont(
     ...(design.titleTextLook && isWhite(design.titleColor) && { titleColor: color }),
     ...(design.bodyTextLook && isWhite(design.bodyColor) && { bodyColor: color }),
   }
-  return withDesign(lettered, patch, context)
+  return withTextFont(lettered, patch, context)
 }
 
 export interface ElementLook {
@@ -274,19 +285,12 @@ export function elementLook(slide: Slide, id: string): ElementLook | null {
   return source && { look: source.look ?? null, boxColor: source.boxColor, lookAmount: source.lookAmount }
 }
 
-export function setElementLook(
-  slide: Slide,
-  id: string,
-  { look, boxColor, lookAmount }: ElementLook,
-  context: MeasureContext | null,
-): Slide {
+export function setElementLook(slide: Slide, id: string, { look, boxColor, lookAmount }: ElementLook): Slide {
   if (isBaseId(id)) {
     if (!slide.design) return slide
-    const looked = withDesign(slide, tiktokDesignChanges(id, look, { boxColor }), context)
+    const looked = withTextLook(slide, tiktokDesignChanges(id, look, { boxColor }))
     const reset = withOwnStrengths(slide, looked)
-    return look && lookAmount !== undefined
-      ? withDesign(reset, { [`${id}LookAmount`]: lookAmount }, context)
-      : reset
+    return look && lookAmount !== undefined ? withTextLook(reset, { [`${id}LookAmount`]: lookAmount }) : reset
   }
   const layers = slide.layers.map((layer) =>
     layer.id === id ? applyTikTokLookToLayer(layer, look, { boxColor }) : layer,
@@ -296,18 +300,13 @@ export function setElementLook(
 }
 
 /** The same look for the same text of every slide; a layer's look for all text layers. */
-export function setLookOnAll(
-  slides: Slide[],
-  id: string,
-  look: ElementLook,
-  context: MeasureContext | null,
-): Slide[] {
+export function setLookOnAll(slides: Slide[], id: string, look: ElementLook): Slide[] {
   return slides.map((slide) => {
     if (isBaseId(id)) {
-      return slide.design && slide[id].trim() ? setElementLook(slide, id, look, context) : slide
+      return slide.design && slide[id].trim() ? setElementLook(slide, id, look) : slide
     }
     const texts = slide.layers.filter((layer) => layer.type === 'text')
-    return texts.reduce((changed, layer) => setElementLook(changed, layer.id, look, context), slide)
+    return texts.reduce((changed, layer) => setElementLook(changed, layer.id, look), slide)
   })
 }
 

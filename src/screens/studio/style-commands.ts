@@ -17,7 +17,8 @@ import {
   setLookOnAll,
   storable,
   TEXT_BOX_KEYS,
-  withDesign,
+  withTextFont,
+  withTextLook,
   withTexts,
 } from './deck-operations.ts'
 import { type EditorCommands, PHONE_EDITOR } from './editor-state.ts'
@@ -147,11 +148,11 @@ export function createStyleCommands(
       const id = deck.selectedId()
       if (!id) return
       deck.seal()
-      changeLook((slide) => setElementLook(slide, id, look, measureContext()))
+      changeLook((slide) => setElementLook(slide, id, look))
       const index = deck.index()
       offer((slides) => {
         const shown = slides[index] && elementLook(slides[index], id)
-        return shown ? setLookOnAll(slides, id, shown, measureContext()) : slides
+        return shown ? setLookOnAll(slides, id, shown) : slides
       })
     },
     setLookAmount(amount) {
@@ -172,7 +173,10 @@ export function createStyleCommands(
       if (!slide) return
       // Of several that are tried, each goes on the text as it was: white letters of one can't be read in the next.
       const before = tried?.role === role && tried.slide === slide ? tried.before : slide
-      const change = (current: Slide) => withDesign(current, style, measureContext())
+      const change = (current: Slide) =>
+        style[`${role}TextLook`]
+          ? withTextLook(current, style)
+          : withTextFont(current, style, measureContext())
       deck.seal()
       deck.changeSlides((slides) => withLooks(slides.with(index, before), slides.with(index, change(before))))
       deck.changeSlide(change)

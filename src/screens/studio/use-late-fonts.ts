@@ -3,7 +3,7 @@ import { elementBox, isBaseId, textOf } from '../../models/editor/slide-elements
 import { readabilityFonts } from '../../models/slide/readability.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { areFontsReady, loadTypographyFonts, measureContext } from '../../render/page-fonts.ts'
-import { withTexts } from './deck-operations.ts'
+import { withNewWords } from './deck-operations.ts'
 import { fitElementFrame } from './element-texts.ts'
 import type { EditorHost, OpenDeck } from './open-deck.ts'
 
@@ -34,7 +34,7 @@ function refit(slide: Slide, { id, height, isTyped }: FittedText): Slide {
   if (elementBox(slide, id)?.height !== height) return slide
   return isTyped
     ? fitElementFrame(slide, id)
-    : withTexts(slide, { [id]: textOf(slide, id) }, measureContext())
+    : withNewWords(slide, { [id]: textOf(slide, id) }, measureContext())
 }
 
 /**

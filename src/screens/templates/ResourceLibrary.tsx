@@ -124,7 +124,7 @@ export default function ResourceLibrary({
           }}
           onUse={(mode) => {
             setOpen(null)
-            onUseTemplate(open.template, mode)
+            onUseTemplate(open.template, mode, open.format?.slideCount)
           }}
           onEdit={
             open.format && !runsOnPhone()
