@@ -25,6 +25,7 @@ export const MANUAL_REFRESH_MS = 600_000
 const BACKGROUND_SNAPSHOT_MS = 86_400_000
 const BACKGROUND_RETRY_MS = 10_800_000
 const BACKGROUND_CHECK_MS = 600_000
+const NETWORK_WAIT_MS = 60_000
 
 /** Whether what is known of a fetch still holds: somebody may have signed in anew since it failed. */
 export function isOfLogin(
@@ -410,6 +411,15 @@ export function createMetricSync({
     return isLate
   }
 
+  /** A computer that just woke up has no network yet, and the next try would be a day away. */
+  async function syncOnNetwork(workspaceId: string, channels: readonly ResultPlatform[]): Promise<SyncRun> {
+    const run = await sync({ workspaceId, channels })
+    const unanswered = run.results.filter(({ code }) => code === 'provider-error')
+    if (unanswered.length === 0) return run
+    await new Promise((resolve) => setTimeout(resolve, NETWORK_WAIT_MS).unref())
+    return sync({ workspaceId, channels: unanswered.map(({ channel }) => channel) })
+  }
+
   async function runInBackground(workspaceIds: readonly string[]) {
     const due: { workspaceId: string; channels: ResultPlatform[] }[] = []
     for (const workspaceId of workspaceIds) {
@@ -419,7 +429,7 @@ export function createMetricSync({
     }
     const ran = []
     for (const { workspaceId, channels } of due) {
-      const { status } = await sync({ workspaceId, channels })
+      const { status } = await syncOnNetwork(workspaceId, channels)
       // What the lists didn't reach, under its own rule of how often.
       await refresh({ workspaceId }).catch(() => {})
       ran.push({ workspaceId, channels, status })

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
 import type { ResultPost } from '../../src/models/results/result-types.ts'
 import {
@@ -484,6 +484,20 @@ test('a Short that is gone from YouTube has no results any more', async () => {
   const deletionReport = { reportedAt: new Date(room.clock.now).toISOString(), providerVideoId: ids.youtube }
   publish({ channels: {}, youtube: { ...youtube, deletionReport } })
   expect(await postsNow()).toEqual([])
+})
+
+test('a computer that wakes up without a network reads the numbers of the day once it has one', async () => {
+  room.connect('instagram')
+  room.platforms.posts.push(aPost('instagram'))
+  room.platforms.moods.instagram = 'unreachable'
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true })
+  const reading = room.results.backgroundSnapshot(['main'])
+  await expect.poll(async () => (await room.ask('/api/results')).body.sync.instagram?.status).toBe('error')
+  room.platforms.moods.instagram = undefined
+  await vi.advanceTimersByTimeAsync(60_000)
+  await reading
+  vi.useRealTimers()
+  expect(await postsNow()).toHaveLength(1)
 })
 
 test('another account that takes the place of the first is read soon, not after the first one’s day', async () => {
