@@ -86,6 +86,25 @@ test('a restated number replaces the old one and the days keep theirs', async ()
   expect(known.series.map(({ views }: { views: number }) => views)).toEqual([1000, 900])
 })
 
+test('what Instagram’s list no longer tells of an older post doesn’t take the place of its newer numbers', async () => {
+  room.connect('instagram')
+  const post = aPost('instagram')
+  room.platforms.posts.push(post)
+  publish()
+  await sync('instagram')
+  room.clock.now += DAY_MS
+  Object.assign(post, { views: 4000, likes: 100 })
+  const newer = (index: number) => aPost('instagram', { id: `Cnew_${index}` })
+  room.platforms.posts.push(...Array.from({ length: 30 }, (_, index) => newer(index)))
+  const viewsNow = async () => (await postsNow()).find((row: ResultPost) => row.platformId === post.id)
+  await room.ask('/api/results/refresh', { trigger: 'manual' })
+  expect((await viewsNow()).metrics.views).toBe(4000)
+  room.clock.now += 60_000
+  await sync('instagram')
+  expect((await viewsNow()).metrics).toMatchObject({ views: 4000, likes: 100 })
+  expect((await viewsNow()).series.at(-1).views).toBe(4000)
+})
+
 test('a post that is about to leave the present period has its number for the comparison ready', async () => {
   room.connect('tiktok')
   room.platforms.posts.push(aPost('tiktok', { publishedAt: new Date(room.clock.now).toISOString() }))
