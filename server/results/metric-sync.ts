@@ -1,6 +1,6 @@
 import { AppError } from '../../src/models/core/app-error.ts'
 import { isFiniteNumber } from '../../src/models/core/numbers.ts'
-import { PLATFORM_IDS, type ResultPlatform } from '../../src/models/results/result-types.ts'
+import { type MetricKey, PLATFORM_IDS, type ResultPlatform } from '../../src/models/results/result-types.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import type { MetricConnection } from './metric-connections.ts'
 import type { AccountList, MetricProviders } from './metric-providers.ts'
@@ -10,7 +10,9 @@ import { type ListedPublication, measurablePosts } from './published-posts.ts'
 import {
   countOf,
   httpsAddress,
+  latestByPost,
   type MetricObservation,
+  type MetricSnapshot,
   metricsOf,
   plainHandle,
   type RefreshEntry,
@@ -25,6 +27,7 @@ export const MANUAL_REFRESH_MS = 600_000
 const BACKGROUND_SNAPSHOT_MS = 86_400_000
 const BACKGROUND_RETRY_MS = 10_800_000
 const BACKGROUND_CHECK_MS = 600_000
+const NETWORK_WAIT_MS = 60_000
 
 /** Whether what is known of a fetch still holds: somebody may have signed in anew since it failed. */
 export function isOfLogin(
@@ -198,23 +201,28 @@ export function createMetricSync({
 
   // Everything that the account has posted, wherever it was made.
 
-  /** What Instagram leaves out today keeps its earlier number. */
+  /** What Instagram leaves out today keeps its latest number, whichever way that came. */
   function withEarlierInsights(
     row: ListedPost,
     earlier: MetricObservation | undefined,
+    measured: MetricSnapshot | undefined,
     observedAt: string,
   ): Pick<MetricObservation, 'metrics' | 'reach' | 'insightsAt'> {
     const metrics = metricsOf(row.metrics)
     const reach = countOf(row.reach)
     const readAt = row.insights === 'ok' ? observedAt : null
     if (!earlier || earlier.archived) return { metrics, reach, insightsAt: readAt }
-    const { views, shares, saves } = earlier.metrics
+    const isLater = measured !== undefined && measured.observedAt > (earlier.insightsAt ?? '')
+    const [latest, before] = isLater
+      ? [measured.metrics, earlier.metrics]
+      : [earlier.metrics, measured?.metrics]
+    const known = (key: MetricKey) => metrics[key] ?? latest[key] ?? before?.[key] ?? null
     return {
       metrics: {
         ...metrics,
-        views: metrics.views ?? views,
-        shares: metrics.shares ?? shares,
-        saves: metrics.saves ?? saves,
+        views: known('views'),
+        shares: known('shares'),
+        saves: known('saves'),
       },
       reach: reach ?? earlier.reach ?? null,
       insightsAt: readAt ?? earlier.insightsAt ?? null,
@@ -223,7 +231,7 @@ export function createMetricSync({
 
   function observationOf(
     row: ListedPost,
-    earlier: MetricObservation | undefined,
+    { earlier, measured }: { earlier?: MetricObservation; measured?: MetricSnapshot },
     place: Pick<MetricObservation, 'workspaceId' | 'channel' | 'accountId' | 'handle' | 'observedAt'>,
   ): MetricObservation {
     const { workspaceId, channel, accountId, observedAt } = place
@@ -242,7 +250,7 @@ export function createMetricSync({
     }
     if (channel === 'instagram') {
       const { mediaId = null, mediaType = null, productType = null, insights = null } = row
-      const numbers = withEarlierInsights(row, earlier, observedAt)
+      const numbers = withEarlierInsights(row, earlier, measured, observedAt)
       return { ...base, mediaId, mediaType, productType, insights, ...numbers }
     }
     if (channel !== 'youtube') return base
@@ -262,13 +270,18 @@ export function createMetricSync({
         .filter((each) => each.channel === channel && each.accountId === accountId)
         .map((each) => [each.platformId, each]),
     )
+    const measured = latestByPost(results.snapshots(workspaceId))
     const listed = new Set(rows.map(({ platformId }) => platformId))
     const times = rows.map(({ publishedAt }) => publishedAt ?? '').filter(Boolean)
     const oldest = times.sort()[0]
     store.transaction(
       () => {
         for (const row of rows) {
-          const observation = observationOf(row, known.get(row.platformId), place)
+          const before = {
+            earlier: known.get(row.platformId),
+            measured: measured.get(`${channel}:${row.platformId}`),
+          }
+          const observation = observationOf(row, before, place)
           store.put('metric-observation', observation)
           results.recordDaily({ ...observation, at: Date.parse(observedAt) })
         }
@@ -410,6 +423,15 @@ export function createMetricSync({
     return isLate
   }
 
+  /** A computer that just woke up has no network yet, and the next try would be a day away. */
+  async function syncOnNetwork(workspaceId: string, channels: readonly ResultPlatform[]): Promise<SyncRun> {
+    const run = await sync({ workspaceId, channels })
+    const unanswered = run.results.filter(({ code }) => code === 'provider-error')
+    if (unanswered.length === 0) return run
+    await new Promise((resolve) => setTimeout(resolve, NETWORK_WAIT_MS).unref())
+    return sync({ workspaceId, channels: unanswered.map(({ channel }) => channel) })
+  }
+
   async function runInBackground(workspaceIds: readonly string[]) {
     const due: { workspaceId: string; channels: ResultPlatform[] }[] = []
     for (const workspaceId of workspaceIds) {
@@ -419,7 +441,7 @@ export function createMetricSync({
     }
     const ran = []
     for (const { workspaceId, channels } of due) {
-      const { status } = await sync({ workspaceId, channels })
+      const { status } = await syncOnNetwork(workspaceId, channels)
       // What the lists didn't reach, under its own rule of how often.
       await refresh({ workspaceId }).catch(() => {})
       ran.push({ workspaceId, channels, status })

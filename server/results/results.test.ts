@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
 import type { ResultPost } from '../../src/models/results/result-types.ts'
 import {
@@ -84,6 +84,25 @@ test('a restated number replaces the old one and the days keep theirs', async ()
   const known = (await postsNow()).find(({ platformId }: { platformId: string }) => platformId === post.id)
   expect(known.metrics.views).toBe(900)
   expect(known.series.map(({ views }: { views: number }) => views)).toEqual([1000, 900])
+})
+
+test('what Instagram’s list no longer tells of an older post doesn’t take the place of its newer numbers', async () => {
+  room.connect('instagram')
+  const post = aPost('instagram')
+  room.platforms.posts.push(post)
+  publish()
+  await sync('instagram')
+  room.clock.now += DAY_MS
+  Object.assign(post, { views: 4000, likes: 100 })
+  const newer = (index: number) => aPost('instagram', { id: `Cnew_${index}` })
+  room.platforms.posts.push(...Array.from({ length: 30 }, (_, index) => newer(index)))
+  const viewsNow = async () => (await postsNow()).find((row: ResultPost) => row.platformId === post.id)
+  await room.ask('/api/results/refresh', { trigger: 'manual' })
+  expect((await viewsNow()).metrics.views).toBe(4000)
+  room.clock.now += 60_000
+  await sync('instagram')
+  expect((await viewsNow()).metrics).toMatchObject({ views: 4000, likes: 100 })
+  expect((await viewsNow()).series.at(-1).views).toBe(4000)
 })
 
 test('a post that is about to leave the present period has its number for the comparison ready', async () => {
@@ -484,6 +503,20 @@ test('a Short that is gone from YouTube has no results any more', async () => {
   const deletionReport = { reportedAt: new Date(room.clock.now).toISOString(), providerVideoId: ids.youtube }
   publish({ channels: {}, youtube: { ...youtube, deletionReport } })
   expect(await postsNow()).toEqual([])
+})
+
+test('a computer that wakes up without a network reads the numbers of the day once it has one', async () => {
+  room.connect('instagram')
+  room.platforms.posts.push(aPost('instagram'))
+  room.platforms.moods.instagram = 'unreachable'
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true })
+  const reading = room.results.backgroundSnapshot(['main'])
+  await expect.poll(async () => (await room.ask('/api/results')).body.sync.instagram?.status).toBe('error')
+  room.platforms.moods.instagram = undefined
+  await vi.advanceTimersByTimeAsync(60_000)
+  await reading
+  vi.useRealTimers()
+  expect(await postsNow()).toHaveLength(1)
 })
 
 test('another account that takes the place of the first is read soon, not after the first one’s day', async () => {

@@ -82,6 +82,11 @@ test('the assistant tells the numbers of the results page, and makes more of the
   serve({})
   const { done } = run('results.explain', {})
   expect((await done)?.text).toMatch(/^Letzte 28 Tage: 36,153 Aufrufe aus 18 Beiträgen\./)
+  const before = (at: string) => new Date(Date.parse(at) - 40 * DAY).toISOString()
+  const ofWeeksAgo = posts.map((post) => ({ ...post, publishedAt: before(post.publishedAt!) }))
+  serve({}, {}, ofWeeksAgo)
+  expect((await run('results.explain', {}).done)?.text).toMatch(/^Alle Zeiträume: /)
+  serve({})
   const more = run('results.makeMore', { rank: 1 })
   await more.done
   expect(more.makeMore).toHaveBeenCalledWith(expect.objectContaining({ title: 'Post 16' }))

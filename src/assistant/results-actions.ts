@@ -22,12 +22,13 @@ import { DEFAULT_CAPS } from '../models/planning/posting-rhythm.ts'
 import { type ScoredPost, withAccountScores } from '../models/results/account-scores.ts'
 import { automationProposal, slotTime } from '../models/results/best-times.ts'
 import { type DimensionId, makeMoreInput, topPosts } from '../models/results/insights.ts'
-import { isResultPlatform, PLATFORM_NAMES } from '../models/results/result-types.ts'
+import { isResultPlatform, PLATFORM_NAMES, type ResultPost } from '../models/results/result-types.ts'
 import {
   isForeignAccount,
   normalizeFilters,
   type ResultsFilters,
   SORT_KEYS,
+  usualFilters,
 } from '../models/results/results-model.ts'
 import type { ResultsState } from '../models/results/results-state.ts'
 import { CHANNEL_STATUS, channelStatus, NO_NUMBERS } from '../models/results/sync-status.ts'
@@ -53,8 +54,15 @@ const PATTERNS: Record<DimensionId, string> = {
   mediaType: 'Beitragsart',
 }
 
-const filtersOf = ({ period = 28, platform, source }: JsonRecord): ResultsFilters =>
-  normalizeFilters({ period, platform, source })
+/** Without a named period, the same as the page shows by itself. */
+function filtersOf(
+  { period, platform, source }: JsonRecord,
+  posts: readonly ResultPost[],
+  nowMs = Date.now(),
+): ResultsFilters {
+  const scope = { platform, source }
+  return period ? normalizeFilters({ ...scope, period }) : usualFilters(posts, nowMs, scope)
+}
 
 const periodText = ({ period }: ResultsFilters, t: Translate): string =>
   period === 'all' ? t('Alle Zeiträume') : t('Letzte {days} Tage', { days: period })
@@ -66,7 +74,7 @@ export function explainResults(
   t: Translate,
   nowMs = Date.now(),
 ): string {
-  const filters = filtersOf(args)
+  const filters = filtersOf(args, state.posts, nowMs)
   const { hero, bestTime, insights } = analyzeResults(state, { nowMs, filters })
   const { period, platform } = filters
   const scope = [periodText(filters, t), platform !== 'all' && PLATFORM_NAMES[platform]]
@@ -155,7 +163,8 @@ async function refreshNumbers({ ui: { t }, app }: ResultsRun): Promise<ActionDon
 }
 
 async function openResults({ args, ui: { t }, app }: ResultsRun): Promise<ActionDone> {
-  const filters = filtersOf(args)
+  const { posts } = args.period ? { posts: [] } : await readResults().catch(() => ({ posts: [] }))
+  const filters = filtersOf(args, posts)
   const sort = SORT_KEYS.find((key) => key === args.sort) ?? null
   try {
     // A page that opens only now finds both here.

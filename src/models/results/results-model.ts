@@ -91,6 +91,17 @@ export function filterPosts<Post extends ResultPost>(
   })
 }
 
+/** Until somebody names a period. Who hasn't posted lately sees older posts rather than none. */
+export function usualFilters(
+  posts: readonly ResultPost[],
+  nowMs: number,
+  scope: Omit<FilterInput, 'period'> = {},
+): ResultsFilters {
+  const usual = normalizeFilters(scope)
+  const isTooShort = posts.length > 0 && filterPosts(posts, usual, nowMs).length === 0
+  return isTooShort ? { ...usual, period: 'all' } : usual
+}
+
 export function previousPeriodPosts<Post extends ResultPost>(
   posts: readonly Post[] = [],
   filters: FilterInput = {},

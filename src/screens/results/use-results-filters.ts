@@ -4,11 +4,11 @@ import { isRecord, type JsonRecord, recordOf } from '../../models/core/json.ts'
 import type { ResultPost } from '../../models/results/result-types.ts'
 import {
   type FilterInput,
-  filterPosts,
   normalizeFilters,
   type ResultsFilters,
   SORT_KEYS,
   type SortKey,
+  usualFilters,
 } from '../../models/results/results-model.ts'
 
 const STORED = 'radarez:results-filters'
@@ -56,10 +56,7 @@ export function useResultsFilters(posts: readonly ResultPost[], nowMs: number) {
   const [ownSort, setOwnSort] = useKeptState<ResultsSort>('results sort', { key: 'date', dir: 'desc' })
   const [askedSort, setAskedSort] = useState(() => storedChoice()?.sort)
 
-  const usual = normalizeFilters()
-  // Who hasn't posted lately sees older posts rather than none.
-  const isTooShort = !chosen && posts.length > 0 && filterPosts(posts, usual, nowMs).length === 0
-  const filters = chosen ?? (isTooShort ? { ...usual, period: 'all' as const } : usual)
+  const filters = chosen ?? usualFilters(posts, nowMs)
 
   function choose(next: FilterInput): void {
     const normal = normalizeFilters(next)

@@ -34,6 +34,8 @@ export type MetricsMood =
   | 'signed-out'
   | 'busy'
   | 'silent'
+  /** The computer has no network. */
+  | 'unreachable'
   | 'garbled'
   | 'beside-the-point'
   /** Every other request fails, and would be answered if it were made again. */
@@ -293,6 +295,7 @@ export function createMetricsPlatforms() {
         signal?.addEventListener('abort', () => reject(signal.reason), { once: true }),
       )
     }
+    if (mood === 'unreachable') throw new TypeError('fetch failed')
     if (mood === 'garbled') return new Response('<html>Come back later</html>')
     if (mood === 'beside-the-point') return Response.json({ message: 'Come back later' })
     if (mood === 'stumbling' && calls.length % 2 === 1) {
