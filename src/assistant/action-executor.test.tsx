@@ -86,6 +86,7 @@ function run(
           name,
           website: 'https://old.example',
           topics: ['Suppen'],
+          contentLanguage: 'de' as const,
         })),
         selectWorkspace: async () => false,
         locale: 'de',
@@ -1052,9 +1053,12 @@ test('a question says what would change, and none comes where nothing would', as
   await run([['automation.update', { id: 'a1', topicsMode: 'research', topics: ['A'] }]], consent)
   const changes = [{ label: 'Themenquelle', text: 'Meine Liste → Aus Recherche' }]
   expect(consent).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ changes }))
-  await run([['brand.update', { workspaceId: 'other', website: 'https://old.example' }]], consent)
+  const asIs = { workspaceId: 'other', website: 'https://old.example', contentLanguage: 'de' }
+  await run([['brand.update', asIs]], consent)
   await run([['automation.update', { id: 'a1', autopilot: true, topics: ['A'] }]], consent)
   expect(consent).toHaveBeenCalledOnce()
+  await run([['brand.update', { contentLanguage: 'en' }]], consent)
+  expect(consent.mock.lastCall).toMatchObject([{ changes: [{ text: 'Deutsch → Englisch' }] }])
   // Shorts alone don't go out by themselves.
   await run([['automation.update', { id: 'a1', channels: ['youtube'] }]], consent)
   const ended = { label: 'Automatisch posten', text: 'Aus' }
