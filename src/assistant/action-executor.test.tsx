@@ -822,10 +822,15 @@ test('after a switch of brand that failed, nothing reaches the brand that stayed
   expect(sent).toEqual([])
 })
 
-test('whoever adds to a full description of their brand hears that its end is missing', async () => {
+test('whoever names a longer text than fits hears that its end is missing', async () => {
   await render(<ToastHost />)
-  await run([['brand.update', { benefit: 'Wir mischen Tees. '.repeat(60) }]], () => true)
-  await expect.element(page.getByText(/Das Ende deines Texts fehlt/)).toBeVisible()
+  const long = 'Wir mischen Tees. '.repeat(60)
+  await run([['brand.update', { benefit: long }]], () => true)
+  await expect.element(page.getByText(/nur 1.?000 .* Das Ende deines Texts fehlt/)).toBeVisible()
+  await run([['brand.update', { cta: long }]], () => true)
+  await expect.element(page.getByText(/nur 100 .* Das Ende deines Texts fehlt/)).toBeVisible()
+  await run([['automation.create', { cta: long }]], () => true)
+  await expect.element(page.getByText(/nur 120 .* Das Ende deines Texts fehlt/)).toBeVisible()
 })
 
 test('an automation is made a second time only after a yes, though its model names it once more', async () => {

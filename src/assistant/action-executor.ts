@@ -420,8 +420,8 @@ function opens(isThere: () => boolean): Promise<void> {
   })
 }
 
-/** Of a longer description, the service keeps the beginning. */
-const MAX_BENEFIT = 1000
+/** Of longer ones, the service keeps the beginning. */
+const BRAND_TEXT_LENGTHS = { brand: 100, benefit: 1000, cta: 100 }
 const BRAND_FIELDS = ['brand', 'benefit', 'website', 'topics', 'cta', 'contentLanguage']
 
 async function updateBrand({ args, ui, context }: Run): Promise<ActionDone> {
@@ -441,7 +441,9 @@ async function updateBrand({ args, ui, context }: Run): Promise<ActionDone> {
   if (website) changes.website = website.replace(/^(?:https?:\/\/)?/i, 'https://')
   const stood = knownBrand(id, context)
   announceWorkspaceUpdate(await jsonRequest('/api/workspaces', { id, ...changes }, id))
-  if (textForm(args.benefit).trim().length > MAX_BENEFIT) tellCutOff(MAX_BENEFIT)
+  for (const [field, length] of Object.entries(BRAND_TEXT_LENGTHS)) {
+    if (textForm(args[field]).trim().length > length) tellCutOff(length)
+  }
   const present = shownValues(changes, { t: ui.t, locale: context.locale, emptied: '—' })
   const before = Object.fromEntries(fields.map((field) => [field, stood[field]]))
   return done(
