@@ -813,6 +813,9 @@ test('after a switch of brand that failed, nothing reaches the brand that stayed
   expect(await run([['brand.update', { topics: long }]], () => true)).toMatchObject([
     { error: 'Kürze lange Themen auf 60 Zeichen.' },
   ])
+  expect(await run([['brand.update', { website: 'tee haus.de' }]], () => true)).toMatchObject([
+    { error: 'Gib eine vollständige Website ein, zum Beispiel https://deinemarke.de.' },
+  ])
   expect(await run([['brand.update', { workspaceId: 'gone', cta: 'Neu' }]], () => true)).toMatchObject([
     { error: 'Diese Marke finde ich nicht.' },
   ])

@@ -52,6 +52,7 @@ import type { ListedAutomation } from '../models/planning/automation-views.ts'
 import { autopilotPauseReason, autopilotRemedy } from '../models/planning/autopilot-state.ts'
 import { DEFAULT_TIMES } from '../models/planning/posting-rhythm.ts'
 import { sentencesOf } from '../models/slide/slide-words.ts'
+import { brandWebsiteValue } from '../models/workspace/workspaces.ts'
 import type { ActionDone, ActionUi } from './action-ui.ts'
 import { cursorToPage, moveAgentCursor } from './agent-cursor.ts'
 import {
@@ -439,6 +440,10 @@ async function updateBrand({ args, ui, context }: Run): Promise<ActionDone> {
   const website = textForm(args.website).trim()
   // People name it without, and a brand keeps no other.
   if (website) changes.website = website.replace(/^(?:https?:\/\/)?/i, 'https://')
+  // The service would empty it. Browsers take a blank for a part of the name.
+  if (website && (/\s/.test(website) || !brandWebsiteValue(changes.website))) {
+    throw new AppError('Gib eine vollständige Website ein, zum Beispiel https://deinemarke.de.')
+  }
   const stood = knownBrand(id, context)
   announceWorkspaceUpdate(await jsonRequest('/api/workspaces', { id, ...changes }, id))
   for (const [field, length] of Object.entries(BRAND_TEXT_LENGTHS)) {
