@@ -62,7 +62,13 @@ import {
   rememberWritten,
   shownValues,
 } from './asks-first.ts'
-import { assistantAutomationInput, mayBegin, namedTemplates, withTemplate } from './assistant-automation.ts'
+import {
+  assistantAutomationInput,
+  mayBegin,
+  namedTemplates,
+  refuseLongTopics,
+  withTemplate,
+} from './assistant-automation.ts'
 import type { CardTexts, StoryboardChange, TriedAction } from './chat-messages.ts'
 import { isForGoneSlides, withAddedSlide, withPresentNumbers, withRemovedSlide } from './meant-slides.ts'
 import { writePostText } from './post-text.ts'
@@ -569,6 +575,7 @@ async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
   const named = context.workspaces.find(({ id }) => id === args.workspaceId)
   const workspace = named ?? context.workspaces.find(({ id }) => id === activeId)
   const brandId = workspace?.id ?? activeId
+  refuseLongTopics(listOf(args.topics).map(textForm))
   const input = assistantAutomationInput(args, { ...context, workspace: workspace ?? {} })
   input.schedule = await scheduleFor(input, brandId)
   const channels = namesOf(input.channels)
@@ -679,6 +686,7 @@ async function changeAutomation(run: Run): Promise<ActionDone> {
   const workspace = context.workspaces.find(({ id }) => id === activeWorkspaceId()) ?? {}
   const given = wholeTopics(listOf(args.topics).map(textForm), topics.list)
   const added = given.filter((topic) => !topics.list.includes(topic))
+  refuseLongTopics(added)
   // In a full list, earlier ones make room.
   const named = given.length > MAX_TOPICS ? [...new Set([...added, ...given])].slice(0, MAX_TOPICS) : given
   const wished = assistantAutomationInput(

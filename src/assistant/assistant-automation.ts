@@ -36,6 +36,12 @@ interface Surroundings {
   timezone: string
 }
 
+/** The service would leave out the ends of long ones. */
+export function refuseLongTopics(added: readonly string[]): void {
+  const isLong = added.some((topic) => oneLine(topic).length > MAX_TOPIC_LENGTH)
+  if (isLong) throw new AppError('Kürze lange Themen auf 160 Zeichen')
+}
+
 function within(length: number, value: unknown): string {
   const text = textForm(value).trim()
   if (text.length > length) tellCutOff(length)
@@ -54,10 +60,6 @@ export function assistantAutomationInput(
   const channels = AUTOMATION_CHANNELS.filter((channel) => listOf(args.channels).includes(channel))
   const images = IMAGE_CHOICES.find((choice) => choice === args.images) ?? 'starter'
   const topics = wholeTopics(listOf(args.topics).map(textForm)).slice(0, MAX_TOPICS)
-  // The service would leave out their ends.
-  if (topics.some((topic) => oneLine(topic).length > MAX_TOPIC_LENGTH)) {
-    throw new AppError('Kürze lange Themen auf 160 Zeichen')
-  }
   const times = listOf(args.times)
     .map((time) => textForm(time).trim().padStart(5, '0'))
     .filter((time) => TIME_OF_DAY.test(time))
