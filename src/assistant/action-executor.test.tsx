@@ -86,6 +86,7 @@ function run(
           name,
           website: 'https://old.example',
           topics: ['Suppen'],
+          contentLanguage: 'de' as const,
         })),
         selectWorkspace: async () => false,
         locale: 'de',
@@ -812,6 +813,9 @@ test('after a switch of brand that failed, nothing reaches the brand that stayed
   expect(await run([['brand.update', { topics: long }]], () => true)).toMatchObject([
     { error: 'Kürze lange Themen auf 60 Zeichen.' },
   ])
+  expect(await run([['brand.update', { website: 'tee haus.de' }]], () => true)).toMatchObject([
+    { error: 'Gib eine vollständige Website ein, zum Beispiel https://deinemarke.de.' },
+  ])
   expect(await run([['brand.update', { workspaceId: 'gone', cta: 'Neu' }]], () => true)).toMatchObject([
     { error: 'Diese Marke finde ich nicht.' },
   ])
@@ -821,10 +825,15 @@ test('after a switch of brand that failed, nothing reaches the brand that stayed
   expect(sent).toEqual([])
 })
 
-test('whoever adds to a full description of their brand hears that its end is missing', async () => {
+test('whoever names a longer text than fits hears that its end is missing', async () => {
   await render(<ToastHost />)
-  await run([['brand.update', { benefit: 'Wir mischen Tees. '.repeat(60) }]], () => true)
-  await expect.element(page.getByText(/Das Ende deines Texts fehlt/)).toBeVisible()
+  const long = 'Wir mischen Tees. '.repeat(60)
+  await run([['brand.update', { benefit: long }]], () => true)
+  await expect.element(page.getByText(/nur 1.?000 .* Das Ende deines Texts fehlt/)).toBeVisible()
+  await run([['brand.update', { cta: long }]], () => true)
+  await expect.element(page.getByText(/nur 100 .* Das Ende deines Texts fehlt/)).toBeVisible()
+  await run([['automation.create', { cta: long }]], () => true)
+  await expect.element(page.getByText(/nur 120 .* Das Ende deines Texts fehlt/)).toBeVisible()
 })
 
 test('an automation is made a second time only after a yes, though its model names it once more', async () => {
@@ -1052,9 +1061,12 @@ test('a question says what would change, and none comes where nothing would', as
   await run([['automation.update', { id: 'a1', topicsMode: 'research', topics: ['A'] }]], consent)
   const changes = [{ label: 'Themenquelle', text: 'Meine Liste → Aus Recherche' }]
   expect(consent).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ changes }))
-  await run([['brand.update', { workspaceId: 'other', website: 'https://old.example' }]], consent)
+  const asIs = { workspaceId: 'other', website: 'https://old.example', contentLanguage: 'de' }
+  await run([['brand.update', asIs]], consent)
   await run([['automation.update', { id: 'a1', autopilot: true, topics: ['A'] }]], consent)
   expect(consent).toHaveBeenCalledOnce()
+  await run([['brand.update', { contentLanguage: 'en' }]], consent)
+  expect(consent.mock.lastCall).toMatchObject([{ changes: [{ text: 'Deutsch → Englisch' }] }])
   // Shorts alone don't go out by themselves.
   await run([['automation.update', { id: 'a1', channels: ['youtube'] }]], consent)
   const ended = { label: 'Automatisch posten', text: 'Aus' }

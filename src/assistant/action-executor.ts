@@ -52,6 +52,7 @@ import type { ListedAutomation } from '../models/planning/automation-views.ts'
 import { autopilotPauseReason, autopilotRemedy } from '../models/planning/autopilot-state.ts'
 import { DEFAULT_TIMES } from '../models/planning/posting-rhythm.ts'
 import { sentencesOf } from '../models/slide/slide-words.ts'
+import { brandWebsiteValue } from '../models/workspace/workspaces.ts'
 import type { ActionDone, ActionUi } from './action-ui.ts'
 import { cursorToPage, moveAgentCursor } from './agent-cursor.ts'
 import {
@@ -61,7 +62,13 @@ import {
   rememberWritten,
   shownValues,
 } from './asks-first.ts'
-import { assistantAutomationInput, mayBegin, namedTemplates, withTemplate } from './assistant-automation.ts'
+import {
+  assistantAutomationInput,
+  mayBegin,
+  namedTemplates,
+  refuseLongTopics,
+  withTemplate,
+} from './assistant-automation.ts'
 import type { CardTexts, StoryboardChange, TriedAction } from './chat-messages.ts'
 import { isForGoneSlides, withAddedSlide, withPresentNumbers, withRemovedSlide } from './meant-slides.ts'
 import { writePostText } from './post-text.ts'
@@ -420,8 +427,8 @@ function opens(isThere: () => boolean): Promise<void> {
   })
 }
 
-/** Of a longer description, the service keeps the beginning. */
-const MAX_BENEFIT = 1000
+/** Of longer ones, the service keeps the beginning. */
+const BRAND_TEXT_LENGTHS = { brand: 100, benefit: 1000, cta: 100 }
 const BRAND_FIELDS = ['brand', 'benefit', 'website', 'topics', 'cta', 'contentLanguage']
 
 async function updateBrand({ args, ui, context }: Run): Promise<ActionDone> {
@@ -439,9 +446,15 @@ async function updateBrand({ args, ui, context }: Run): Promise<ActionDone> {
   const website = textForm(args.website).trim()
   // People name it without, and a brand keeps no other.
   if (website) changes.website = website.replace(/^(?:https?:\/\/)?/i, 'https://')
+  // The service would empty it. Browsers take a blank for a part of the name.
+  if (website && (/\s/.test(website) || !brandWebsiteValue(changes.website))) {
+    throw new AppError('Gib eine vollständige Website ein, zum Beispiel https://deinemarke.de.')
+  }
   const stood = knownBrand(id, context)
   announceWorkspaceUpdate(await jsonRequest('/api/workspaces', { id, ...changes }, id))
-  if (textForm(args.benefit).trim().length > MAX_BENEFIT) tellCutOff(MAX_BENEFIT)
+  for (const [field, length] of Object.entries(BRAND_TEXT_LENGTHS)) {
+    if (textForm(args[field]).trim().length > length) tellCutOff(length)
+  }
   const present = shownValues(changes, { t: ui.t, locale: context.locale, emptied: '—' })
   const before = Object.fromEntries(fields.map((field) => [field, stood[field]]))
   return done(
@@ -562,6 +575,7 @@ async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
   const named = context.workspaces.find(({ id }) => id === args.workspaceId)
   const workspace = named ?? context.workspaces.find(({ id }) => id === activeId)
   const brandId = workspace?.id ?? activeId
+  refuseLongTopics(listOf(args.topics).map(textForm))
   const input = assistantAutomationInput(args, { ...context, workspace: workspace ?? {} })
   input.schedule = await scheduleFor(input, brandId)
   const channels = namesOf(input.channels)
@@ -672,6 +686,7 @@ async function changeAutomation(run: Run): Promise<ActionDone> {
   const workspace = context.workspaces.find(({ id }) => id === activeWorkspaceId()) ?? {}
   const given = wholeTopics(listOf(args.topics).map(textForm), topics.list)
   const added = given.filter((topic) => !topics.list.includes(topic))
+  refuseLongTopics(added)
   // In a full list, earlier ones make room.
   const named = given.length > MAX_TOPICS ? [...new Set([...added, ...given])].slice(0, MAX_TOPICS) : given
   const wished = assistantAutomationInput(

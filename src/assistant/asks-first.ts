@@ -8,6 +8,11 @@ import { deepEqual } from '../models/core/deep-values.ts'
 import { type JsonRecord, listOf, recordOf } from '../models/core/json.ts'
 import { sortedJson } from '../models/core/sorted-json.ts'
 import { foldText, textForm } from '../models/core/text.ts'
+import {
+  CONTENT_LANGUAGE_AUTO,
+  normalizeContentLanguage,
+  shownLanguageName,
+} from '../models/language/content-language.ts'
 import { AUTOMATION_CHANNELS, autopilotActive } from '../models/planning/automation.ts'
 import type { ListedAutomation } from '../models/planning/automation-views.ts'
 import { isResultPlatform, PLATFORM_NAMES } from '../models/results/result-types.ts'
@@ -65,6 +70,8 @@ export function shownValues(
       if (field === 'weekdays') return day.format(Date.UTC(2026, 0, 4 + (Number(value) % 7 || 0)))
       if (field === 'channels' && isResultPlatform(value)) return PLATFORM_NAMES[value]
       if (label === 'Vorlage') return templates.find(({ id }) => id === value)?.title ?? textForm(value)
+      if (field === 'contentLanguage' && value === CONTENT_LANGUAGE_AUTO) return t('Wie die App')
+      if (label === 'Sprache' && normalizeContentLanguage(value)) return shownLanguageName(value, locale)
       const choices = CHOICES[field]
       return choices ? t(choices[textForm(value)] ?? '') : textForm(value)
     })
@@ -77,8 +84,8 @@ export function shownValues(
 export function knownBrand(id: string, { workspaces }: Pick<ActionContext, 'workspaces'>): JsonRecord {
   const listed = workspaces.find((brand) => brand.id === id)
   const known = recordOf(listed ?? (id === activeWorkspaceId() && agentSurface('app')?.snapshot().brand))
-  const { brand, name, benefit, website, topics, cta } = known
-  return { brand: brand || name, benefit, website, topics, cta }
+  const { brand, name, benefit, website, topics, cta, contentLanguage } = known
+  return { brand: brand || name, benefit, website, topics, cta, contentLanguage }
 }
 
 /** What an automation does now, in the fields that the assistant may change. */

@@ -1,5 +1,6 @@
 import { type AutomationInput, automationDefaults, automationInput } from '../clients/automations-client.ts'
 import { runsOnPhone } from '../clients/desktop-bridge.ts'
+import { tellCutOff } from '../kit/cut-off.ts'
 import { wholeTopics } from '../models/assistant/shown-topics.ts'
 import { AppError } from '../models/core/app-error.ts'
 import { type JsonRecord, listOf } from '../models/core/json.ts'
@@ -35,6 +36,18 @@ interface Surroundings {
   timezone: string
 }
 
+/** The service would leave out the ends of long ones. */
+export function refuseLongTopics(added: readonly string[]): void {
+  const isLong = added.some((topic) => oneLine(topic).length > MAX_TOPIC_LENGTH)
+  if (isLong) throw new AppError('Kürze lange Themen auf 160 Zeichen')
+}
+
+function within(length: number, value: unknown): string {
+  const text = textForm(value).trim()
+  if (text.length > length) tellCutOff(length)
+  return text.slice(0, length)
+}
+
 /** An automation as a model described it: usable values count, everything else keeps the brand's defaults. */
 export function assistantAutomationInput(
   args: JsonRecord,
@@ -42,20 +55,16 @@ export function assistantAutomationInput(
 ): AutomationInput {
   const defaults = automationDefaults({ workspace, timezone, locale, requested: args.language })
   const { language } = defaults
-  const name = (textForm(args.name) || defaults.name).slice(0, 80)
-  const theme = (textForm(args.theme) || defaults.topics.theme).slice(0, 300)
+  const name = within(80, args.name) || defaults.name.slice(0, 80)
+  const theme = within(300, args.theme) || defaults.topics.theme.slice(0, 300)
   const channels = AUTOMATION_CHANNELS.filter((channel) => listOf(args.channels).includes(channel))
   const images = IMAGE_CHOICES.find((choice) => choice === args.images) ?? 'starter'
   const topics = wholeTopics(listOf(args.topics).map(textForm)).slice(0, MAX_TOPICS)
-  // The service would leave out their ends.
-  if (topics.some((topic) => oneLine(topic).length > MAX_TOPIC_LENGTH)) {
-    throw new AppError('Kürze lange Themen auf 160 Zeichen')
-  }
   const times = listOf(args.times)
     .map((time) => textForm(time).trim().padStart(5, '0'))
     .filter((time) => TIME_OF_DAY.test(time))
   const weekdays = listOf(args.weekdays).map(Number).filter(Number.isInteger)
-  const cta = textForm(args.cta).trim().slice(0, 120)
+  const cta = within(120, args.cta)
   return {
     ...defaults,
     name,
