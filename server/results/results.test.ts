@@ -656,6 +656,23 @@ test('a renamed account keeps its posts, and their numbers of earlier days', asy
   })
 })
 
+test('a post without an address is shown once, also where its account had another name until it was first read', async () => {
+  room.connect('instagram')
+  const sent = ['Quiet mornings', 'Loud evenings'].map((title, index) => {
+    const publishedAt = new Date(room.clock.now - (index + 1) * DAY_MS).toISOString()
+    return aPost('instagram', { id: `Cpost_${index}`, title, publishedAt })
+  })
+  room.platforms.posts.push(...sent)
+  for (const { id, title, publishedAt: completedAt } of sent) {
+    const url = title === 'Quiet mornings' ? `https://www.instagram.com/p/${id}/` : undefined
+    const channels = { instagram: { status: 'published', confirmation: 'explicit-success', url, completedAt } }
+    publish({ id, title, completedAt, captions: { instagram: title }, channels })
+  }
+  room.platforms.account.username = 'loma.evenings'
+  await sync('instagram')
+  expect(await postsNow()).toHaveLength(2)
+})
+
 test('whoever has TikTok’s numbers from its statistics page alone hears of a post that suddenly does well', async () => {
   const read = async (views: number) => {
     const rows = [0, 1, 2, 3, 4, 5, 6].map((index) => ({
