@@ -665,7 +665,9 @@ test('a post without an address is shown once, also where its account had anothe
   room.platforms.posts.push(...sent)
   for (const { id, title, publishedAt: completedAt } of sent) {
     const url = title === 'Quiet mornings' ? `https://www.instagram.com/p/${id}/` : undefined
-    const channels = { instagram: { status: 'published', confirmation: 'explicit-success', url, completedAt } }
+    const channels = {
+      instagram: { status: 'published', confirmation: 'explicit-success', url, completedAt },
+    }
     publish({ id, title, completedAt, captions: { instagram: title }, channels })
   }
   room.platforms.account.username = 'loma.evenings'
