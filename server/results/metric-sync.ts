@@ -211,21 +211,16 @@ export function createMetricSync({
     const metrics = metricsOf(row.metrics)
     const reach = countOf(row.reach)
     const readAt = row.insights === 'ok' ? observedAt : null
-    if (!earlier || earlier.archived) return { metrics, reach, insightsAt: readAt }
-    const isLater = measured !== undefined && measured.observedAt > (earlier.insightsAt ?? '')
+    const listed = earlier?.archived ? undefined : earlier
+    const isLater = (measured?.observedAt ?? '') > (listed?.insightsAt ?? '')
     const [latest, before] = isLater
-      ? [measured.metrics, earlier.metrics]
-      : [earlier.metrics, measured?.metrics]
-    const known = (key: MetricKey) => metrics[key] ?? latest[key] ?? before?.[key] ?? null
+      ? [measured?.metrics, listed?.metrics]
+      : [listed?.metrics, measured?.metrics]
+    const known = (key: MetricKey) => metrics[key] ?? latest?.[key] ?? before?.[key] ?? null
     return {
-      metrics: {
-        ...metrics,
-        views: known('views'),
-        shares: known('shares'),
-        saves: known('saves'),
-      },
-      reach: reach ?? earlier.reach ?? null,
-      insightsAt: readAt ?? earlier.insightsAt ?? null,
+      metrics: { ...metrics, views: known('views'), shares: known('shares'), saves: known('saves') },
+      reach: reach ?? listed?.reach ?? null,
+      insightsAt: readAt ?? listed?.insightsAt ?? null,
     }
   }
 

@@ -401,6 +401,10 @@ export function createResultsState({
     for (const connection of found) {
       if (connection?.accountId && connection.handle) addName(connection.accountId, connection.handle)
     }
+    for (const { channel, platformId, expectedHandle } of confirmed) {
+      const listed = listings.get(postKey(channel, platformId))
+      if (listed && expectedHandle) addName(listed.accountId, expectedHandle)
+    }
     const isAccountOf = (
       { channel, accountKey }: (typeof confirmed)[number],
       { accountId }: MetricObservation,

@@ -10,7 +10,7 @@ import { openResultsRoom } from '../../tests/support/results-room.ts'
 import { KeychainError } from '../core/secure-credentials.ts'
 import { createPublicationLibrary } from '../publishing/publication-library.ts'
 import { withoutVideo } from '../publishing/video-services.ts'
-import type { RefreshRecord } from './result-records.ts'
+import type { DailyHistory, RefreshRecord } from './result-records.ts'
 
 let room: Awaited<ReturnType<typeof openResultsRoom>>
 beforeEach(async () => {
@@ -86,24 +86,27 @@ test('a restated number replaces the old one and the days keep theirs', async ()
   expect(known.series.map(({ views }: { views: number }) => views)).toEqual([1000, 900])
 })
 
-test('what Instagram’s list no longer tells of an older post doesn’t take the place of its newer numbers', async () => {
-  room.connect('instagram')
-  const post = aPost('instagram')
-  room.platforms.posts.push(post)
-  publish()
-  await sync('instagram')
-  room.clock.now += DAY_MS
-  Object.assign(post, { views: 4000, likes: 100 })
-  const newer = (index: number) => aPost('instagram', { id: `Cnew_${index}` })
-  room.platforms.posts.push(...Array.from({ length: 30 }, (_, index) => newer(index)))
-  const viewsNow = async () => (await postsNow()).find((row: ResultPost) => row.platformId === post.id)
-  await room.ask('/api/results/refresh', { trigger: 'manual' })
-  expect((await viewsNow()).metrics.views).toBe(4000)
-  room.clock.now += 60_000
-  await sync('instagram')
-  expect((await viewsNow()).metrics).toMatchObject({ views: 4000, likes: 100 })
-  expect((await viewsNow()).series.at(-1).views).toBe(4000)
-})
+test.each(['earlier', 'for the first time'])(
+  'what Instagram’s list, read %s, leaves out of an older post keeps the numbers that were measured since',
+  async (when) => {
+    room.connect('instagram')
+    const post = aPost('instagram')
+    room.platforms.posts.push(post)
+    publish()
+    if (when === 'earlier') await sync('instagram')
+    room.clock.now += DAY_MS
+    Object.assign(post, { views: 4000, likes: 100 })
+    const newer = (index: number) => aPost('instagram', { id: `Cnew_${index}` })
+    room.platforms.posts.push(...Array.from({ length: 30 }, (_, index) => newer(index)))
+    await room.ask('/api/results/refresh', { trigger: 'manual' })
+    room.clock.now += 60_000
+    await sync('instagram')
+    const known = (await postsNow()).find(({ platformId }: ResultPost) => platformId === post.id)
+    expect(known.metrics).toMatchObject({ views: 4000, likes: 100 })
+    const days = room.store.get<DailyHistory>('metric-daily', `main:instagram:178414:${post.id}`)
+    expect(days?.points.at(-1)).toMatchObject({ views: 4000 })
+  },
+)
 
 test('a post that is about to leave the present period has its number for the comparison ready', async () => {
   room.connect('tiktok')
@@ -651,6 +654,25 @@ test('a renamed account keeps its posts, and their numbers of earlier days', asy
     [latest[1]!]: [1000, 1200],
     [latest[2]!]: [1000],
   })
+})
+
+test('a post without an address is shown once, also where its account had another name until it was first read', async () => {
+  room.connect('instagram')
+  const sent = ['Quiet mornings', 'Loud evenings'].map((title, index) => {
+    const publishedAt = new Date(room.clock.now - (index + 1) * DAY_MS).toISOString()
+    return aPost('instagram', { id: `Cpost_${index}`, title, publishedAt })
+  })
+  room.platforms.posts.push(...sent)
+  for (const { id, title, publishedAt: completedAt } of sent) {
+    const url = title === 'Quiet mornings' ? `https://www.instagram.com/p/${id}/` : undefined
+    const channels = {
+      instagram: { status: 'published', confirmation: 'explicit-success', url, completedAt },
+    }
+    publish({ id, title, completedAt, captions: { instagram: title }, channels })
+  }
+  room.platforms.account.username = 'loma.evenings'
+  await sync('instagram')
+  expect(await postsNow()).toHaveLength(2)
 })
 
 test('whoever has TikTok’s numbers from its statistics page alone hears of a post that suddenly does well', async () => {
