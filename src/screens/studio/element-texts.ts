@@ -1,5 +1,6 @@
 import { tellCutOff } from '../../kit/cut-off.ts'
 import { deepEqual } from '../../models/core/deep-values.ts'
+import { roundTo } from '../../models/core/numbers.ts'
 import { inOwnLines } from '../../models/core/text.ts'
 import { withShownText } from '../../models/decks/text-styles.ts'
 import {
@@ -9,10 +10,11 @@ import {
 } from '../../models/editor/frame-fitting.ts'
 import { elementBounds, elementBox, isBaseId, layerOf, textOf } from '../../models/editor/slide-elements.ts'
 import { layerTextSizing } from '../../models/slide/layer-sizing.ts'
+import { SLIDE_HEIGHT } from '../../models/slide/render-formats.ts'
 import { carryColors } from '../../models/slide/rich-text.ts'
 import type { Slide, TextRole } from '../../models/slide/slide-types.ts'
 import { SLIDE_TEXT_LENGTH } from '../../models/slide/stored-slide.ts'
-import { repairTextFrames } from '../../models/slide/text-frames.ts'
+import { isTextRoleVisible, repairTextFrames } from '../../models/slide/text-frames.ts'
 import { drawnTextSizing, requestedTextSize } from '../../models/slide/text-sizing.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
 import { measureContext } from '../../render/page-fonts.ts'
@@ -33,6 +35,8 @@ export const textLength = (id: string): number =>
 
 /** Smaller differences are rounding. */
 const SMALLEST_CHANGE = 0.001
+/** Between a heading that grows and the text below it. */
+const WIDEST_GAP = 0.025
 
 /** Lets a frame follow its text; it moves up where it would leave the slide. */
 export function fitElementFrame(slide: Slide, id: string, frame = elementBox(slide, id)): Slide {
@@ -91,6 +95,23 @@ export function reword(slide: Slide, role: TextRole, text: string): Slide {
   return after
 }
 
+/** Where the last line of a heading ends. */
+function endOfHeading(slide: Slide): number {
+  const { box, fit, textTypography } = drawnTextSizing(measureContext()!, slide, 'title')
+  return box.y + (fit.lines.length * fit.size * textTypography.lineHeight) / SLIDE_HEIGHT
+}
+
+/** A heading that has grown moves the text below it, as far as there is room, instead of covering it. */
+function withTextBelow(before: Slide, slide: Slide): Slide {
+  const { design } = slide
+  const body = elementBox(slide, 'body')
+  if (!design || !body || body.locked || !isTextRoleVisible(slide, 'body') || !measureContext()) return slide
+  const gap = body.y - endOfHeading(before)
+  const wanted = endOfHeading(slide) + Math.min(gap, WIDEST_GAP)
+  const y = roundTo(Math.min(wanted, elementBounds('body').bottom - body.height), 4)
+  return gap < 0 || y <= body.y ? slide : { ...slide, design: { ...design, bodyY: y } }
+}
+
 /**
  * Writes what is typed. Whoever takes it back has the slide as it was, frames that were never fitted included: its planned
  * posts go out.
@@ -102,8 +123,9 @@ export function createTyping(deck: OpenDeck): (id: string, text: string) => void
     if (!slide) return
     // Anything else that has changed the slide since stays.
     const before = typed?.id === id && typed.slide === slide ? typed.before : slide
-    if (text === textOf(before, id)) deck.changeSlides((slides) => slides.with(deck.index(), before))
-    else deck.changeSlide((current) => writeElementText(current, id, text))
+    const written = text === textOf(before, id) ? before : writeElementText(before, id, text)
+    const placed = id === 'title' ? withTextBelow(before, written) : written
+    deck.changeSlides((slides) => slides.with(deck.index(), placed))
     typed = { id, before, slide: deck.slide() }
   }
 }
