@@ -71,8 +71,9 @@ test('a captured post becomes an own version with its stickers, and one of its p
   expect(imageIdea({ ...first }, 0, 'Nook')).toContain(`Visual subject: ${first?.title}`)
 
   // In the slideshow as it is by now, the first slide has become the last. Of its picture, a detail showed before it
-  // became one of text alone.
-  const hidden = { imageCrop: { x: 0.2, y: 0.2, zoom: 3 }, imagePlacement: 'none' }
+  // became one of text alone, in grey letters.
+  const letters = { titleColor: '#6c7078', titleShadow: false }
+  const hidden = { ...letters, imageCrop: { x: 0.2, y: 0.2, zoom: 3 }, imagePlacement: 'none' }
   const textAlone = { ...first, design: { ...first?.design, ...hidden } }
   const moved = { ...draft, basedOn: undefined, slides: [...draft!.slides.slice(1).toReversed(), textAlone] }
   expect((await service.request('/api/drafts', { body: moved })).status).toBe(200)
@@ -82,6 +83,8 @@ test('a captured post becomes an own version with its stickers, and one of its p
   expect(body.draft.slides[2].image).toBe(body.url)
   const { design } = body.draft.slides[2]
   expect([design.imageCrop, design.imagePlacement]).toEqual([undefined, 'full'])
+  // They can be read on the new one, too.
+  expect(design).not.toMatchObject(letters)
   expect(body.url).not.toBe(draft?.slides[0]?.image)
   // Whoever lost the answer asks again, and pays for no other.
   expect((await service.request('/api/remix/image', wish)).body.url).toBe(body.url)

@@ -1,12 +1,15 @@
 import { AppError } from '../../../src/models/core/app-error.ts'
+import { deepEqual } from '../../../src/models/core/deep-values.ts'
 import { oneLine } from '../../../src/models/core/text.ts'
 import { normalizeNativeImages } from '../../../src/models/creation/native-images.ts'
+import { isFreeformIdea } from '../../../src/models/creator/creator-presentation.ts'
 import { hasOwnIdea, pictureOrder } from '../../../src/models/creator/picture-scene.ts'
 import { changeTime } from '../../../src/models/drafts/change-time.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import { pendingImageKey } from '../../../src/models/drafts/pending-images.ts'
 import { placeInDraft } from '../../../src/models/remix/deck-texts.ts'
 import { showPhoto } from '../../../src/models/slide/photo-crop.ts'
+import type { Slide } from '../../../src/models/slide/slide-types.ts'
 import { mainWords } from '../../../src/models/slide/slide-words.ts'
 import type { CreationRecords } from '../creation-records.ts'
 import type { CreationServices } from '../creation-services.ts'
@@ -95,15 +98,22 @@ export function createRegeneration({ services, records, importPicture }: Regener
         const nativeImages = images.filter(Boolean)
         store.put('adaptation-job', { ...current, nativeImages, updatedAt: records.now() })
       })
+      const withPicture = (old: Slide) => showPhoto({ ...old, image: url })
+      const asked = before.draft.slides[before.place]!
+      // Dark letters that suited the bright picture before would vanish on a dark one.
+      const darken = isFreeformIdea(job)
+      const [readable] = await services.legible([withPicture(asked)], { darken }).catch(() => [])
       const shown = findShown()
       // Whoever chose another picture meanwhile, or none, keeps that.
       if (!shown || (shown.image || '') !== (before.image || '')) {
         return { url, draft: store.get<Draft>('draft', draftId), draftUpdated: false }
       }
       const { draft, place } = shown
+      const current = draft.slides[place]!
+      const pictured = readable && deepEqual(current, asked) ? readable : withPicture(current)
       const saved = store.put('draft', {
         ...draft,
-        slides: draft.slides.with(place, showPhoto({ ...draft.slides[place]!, image: url })),
+        slides: draft.slides.with(place, pictured),
         updatedAt: changeTime(records.now(), draft.updatedAt),
       })
       return { url, draft: saved, draftUpdated: true }
