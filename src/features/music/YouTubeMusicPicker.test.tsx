@@ -7,20 +7,21 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
+const track = {
+  id: 'm1',
+  title: 'Ruhe',
+  artist: 'A',
+  duration: 60,
+  excerptStart: 0,
+  moods: [],
+  mood: 'Ruhig',
+  license: 'L',
+  previewUrl: '/m1',
+}
+
 test('music that could not be had while the computer was away is there once it is back', async () => {
   const streams = openStreams()
   let isAway = true
-  const track = {
-    id: 'm1',
-    title: 'Ruhe',
-    artist: 'A',
-    duration: 60,
-    excerptStart: 0,
-    moods: [],
-    mood: 'Ruhig',
-    license: 'L',
-    previewUrl: '/m1',
-  }
   vi.stubGlobal('fetch', async () => {
     if (isAway) throw new TypeError('Failed to fetch')
     return Response.json({ tracks: [track], recommendedId: 'm1' })
@@ -33,4 +34,22 @@ test('music that could not be had while the computer was away is there once it i
   for (const stream of streams) stream.dispatchEvent(new MessageEvent('hello', { data: '{}' }))
   await expect.poll(() => states.at(-1)).toBe('ready')
   expect(onPick.mock.lastCall?.[0].track.id).toBe('m1')
+})
+
+test('a track that somebody comes back to begins where they had let it begin', async () => {
+  const tracks = [track, { ...track, id: 'm2', title: 'Regen', excerptStart: 5 }]
+  vi.stubGlobal('fetch', async () => Response.json({ tracks, recommendedId: 'm1' }))
+  const onPick = vi.fn()
+  const initialSelection = { trackId: 'm1', excerptStart: 12 }
+  const page = await render(
+    <YouTubeMusicPicker draftId="d1" initialSelection={initialSelection} onPick={onPick} />,
+  )
+  const choice = page.getByRole('combobox')
+  for (const [id, excerptStart] of [
+    ['m2', 5],
+    ['m1', 12],
+  ] as const) {
+    await choice.selectOptions(id)
+    expect(onPick.mock.lastCall?.[0]).toMatchObject({ track: { id }, excerptStart })
+  }
 })

@@ -55,8 +55,12 @@ export function useMusicChoice({
     isByUser: Boolean(initialSelection?.trackId),
   })
 
+  /** Where tracks were to begin: whoever tries another one, or presses theirs again, still has that. */
+  const [starts] = useState(() => new Map<string, number>())
+
   const take = (track: MusicTrack, start: number, isByUser: boolean, isNew: boolean) => {
     const next = { track, excerptStart: normalizeMusicExcerpt(start, track) }
+    if (isByUser) starts.set(track.id, next.excerptStart)
     chosen.current = { trackId: track.id, excerptStart: next.excerptStart, isByUser }
     setPick(next)
     onPick(next, isNew)
@@ -116,7 +120,7 @@ export function useMusicChoice({
     isLoading,
     error,
     pick,
-    choose(track: MusicTrack, start: number = track.excerptStart) {
+    choose(track: MusicTrack, start: number = starts.get(track.id) ?? track.excerptStart) {
       if (!busy) take(track, start, true, true)
     },
   }
