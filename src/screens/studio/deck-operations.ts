@@ -33,8 +33,8 @@ import {
 } from '../../models/slide/stickers.ts'
 import { storedSlideText } from '../../models/slide/stored-slide.ts'
 import { autoFitTextFrames, fitNewWords } from '../../models/slide/text-auto-fit.ts'
-import { applyTikTokLookToLayer, tiktokDesignChanges } from '../../models/slide/text-looks.ts'
 import { validateTextFrames } from '../../models/slide/text-frames.ts'
+import { applyTikTokLookToLayer, tiktokDesignChanges } from '../../models/slide/text-looks.ts'
 import type { MeasureContext } from '../../models/slide/text-measure.ts'
 import { placeTextLayer } from '../../models/slide/text-placement.ts'
 
