@@ -6,6 +6,7 @@ import { sizingContext } from '../../models/slide/sizing-context.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { openStoredSlides } from '../../models/slide/stored-slide.ts'
 import { validateTextFrames } from '../../models/slide/text-frames.ts'
+import { drawnTextSizing } from '../../models/slide/text-sizing.ts'
 import {
   changeFont,
   newTextLayer,
@@ -32,7 +33,7 @@ test('another look begins with its own strength, another colour keeps it', () =>
     layer?.type === 'text' && layer.lookAmount,
   ]
   const setBoth = (look: 'tiktok-box' | 'tiktok-classic') =>
-    ['title', 'layer-1'].reduce((changed, id) => setElementLook(changed, id, { look }), slide!)
+    ['title', 'layer-1'].reduce((changed, id) => setElementLook(changed, id, { look }, null), slide!)
   expect(strengths(setBoth('tiktok-classic'))).toEqual([undefined, undefined])
   expect(strengths(setBoth('tiktok-box'))).toEqual([0.5, 0.5])
   expect(strengths(setSlideLook(slide!, { look: 'tiktok-plain' }))).toEqual([undefined, undefined])
@@ -63,14 +64,20 @@ test('a heading that grows, moves or is deleted takes its underline along, unles
   expect(leftBy(underlined, 'body')).toBeCloseTo(0.218)
 })
 
-test('where a heading takes more lines in another font, the text below makes room', () => {
+test('whoever tries fonts and looks finds the text below where it was, uncovered, and a heading alone in its size', () => {
   const heading = { titleX: 0.25, titleY: 0.2, titleWidth: 0.4, titleHeight: 0.13, titleFontSize: 76 }
   const sentence = { bodyX: 0.2, bodyY: 0.35, bodyWidth: 0.6, bodyHeight: 0.1 }
-  const [before] = openStoredSlides([
-    { title: '1. Savings come first', body: 'Move 20 over.', design: { ...heading, ...sentence } },
-  ])
-  const after = changeFont(before!, 'bungee', 400, sizingContext())
-  expect([before!, after].map((slide) => validateTextFrames(slide).issues)).toEqual([[], []])
+  const design = { ...heading, ...sentence }
+  const both = { title: '1. Savings come first', body: 'Move 20 over.', design }
+  const [before, alone] = openStoredSlides([both, { ...both, body: '' }])
+  const context = sizingContext()
+  const inWideFont = (slide: Slide) => changeFont(slide, 'bungee', 400, context)
+  const inBox = (slide: Slide) => setElementLook(slide, 'title', { look: 'tiktok-box' }, context)
+  for (const style of [inWideFont, inBox]) {
+    expect(validateTextFrames(style(before!)).issues).toEqual([])
+    expect(changeFont(style(before!), 'classic', 700, context).design).toMatchObject({ bodyY: 0.35 })
+    expect(drawnTextSizing(context, style(alone!), 'title').fit.size).toBe(76)
+  }
 })
 
 test('a photo that takes the place of another one is not cropped as that one was', () => {

@@ -33,6 +33,7 @@ import {
 } from '../../models/slide/stickers.ts'
 import { storedSlideText } from '../../models/slide/stored-slide.ts'
 import { autoFitTextFrames, fitNewWords } from '../../models/slide/text-auto-fit.ts'
+import { validateTextFrames } from '../../models/slide/text-frames.ts'
 import { applyTikTokLookToLayer, tiktokDesignChanges } from '../../models/slide/text-looks.ts'
 import type { MeasureContext } from '../../models/slide/text-measure.ts'
 import { placeTextLayer } from '../../models/slide/text-placement.ts'
@@ -84,15 +85,14 @@ export function withDesign(slide: Slide, patch: DesignPatch, context: MeasureCon
   return keepUnderlined(changed, autoFitTextFrames(changed, { designKeys: Object.keys(patch) }, { context }))
 }
 
-/** Looks keep to the frame that a text has: with the room that a box takes, a heading would cover the text below it. */
-export function withTextLook(slide: Slide, patch: DesignPatch): Slide {
-  return storable(slide, { ...slide, design: { ...slide.design, ...patch } as SlideDesign })
-}
-
-/** Where a heading takes more lines in its new font, the text below it makes room. */
-export function withTextFont(slide: Slide, patch: DesignPatch, context: MeasureContext | null): Slide {
-  const written = withDesign(slide, patch, context)
-  return storable(written, fitNewWords(slide, written, { context }))
+/**
+ * Another look or font. The frame follows it, unless it would cover the other text: then the letters keep to it, and
+ * whoever tries several finds both texts where they were.
+ */
+export function withTextStyle(slide: Slide, patch: DesignPatch, context: MeasureContext | null): Slide {
+  const fitted = withDesign(slide, patch, context)
+  const isCovering = validateTextFrames(fitted).issues.length > validateTextFrames(slide).issues.length
+  return isCovering ? withDesign(slide, patch, null) : fitted
 }
 
 /** Shows or hides a title or body. Where it is still to be written, its letters suit what they will stand on. */
@@ -261,7 +261,7 @@ export function changeFont(
     ...(design.titleTextLook && isWhite(design.titleColor) && { titleColor: color }),
     ...(design.bodyTextLook && isWhite(design.bodyColor) && { bodyColor: color }),
   }
-  return withTextFont(lettered, patch, context)
+  return withTextStyle(lettered, patch, context)
 }
 
 export interface ElementLook {
@@ -285,12 +285,19 @@ export function elementLook(slide: Slide, id: string): ElementLook | null {
   return source && { look: source.look ?? null, boxColor: source.boxColor, lookAmount: source.lookAmount }
 }
 
-export function setElementLook(slide: Slide, id: string, { look, boxColor, lookAmount }: ElementLook): Slide {
+export function setElementLook(
+  slide: Slide,
+  id: string,
+  { look, boxColor, lookAmount }: ElementLook,
+  context: MeasureContext | null,
+): Slide {
   if (isBaseId(id)) {
     if (!slide.design) return slide
-    const looked = withTextLook(slide, tiktokDesignChanges(id, look, { boxColor }))
+    const looked = withTextStyle(slide, tiktokDesignChanges(id, look, { boxColor }), context)
     const reset = withOwnStrengths(slide, looked)
-    return look && lookAmount !== undefined ? withTextLook(reset, { [`${id}LookAmount`]: lookAmount }) : reset
+    return look && lookAmount !== undefined
+      ? withTextStyle(reset, { [`${id}LookAmount`]: lookAmount }, context)
+      : reset
   }
   const layers = slide.layers.map((layer) =>
     layer.id === id ? applyTikTokLookToLayer(layer, look, { boxColor }) : layer,
@@ -300,13 +307,18 @@ export function setElementLook(slide: Slide, id: string, { look, boxColor, lookA
 }
 
 /** The same look for the same text of every slide; a layer's look for all text layers. */
-export function setLookOnAll(slides: Slide[], id: string, look: ElementLook): Slide[] {
+export function setLookOnAll(
+  slides: Slide[],
+  id: string,
+  look: ElementLook,
+  context: MeasureContext | null,
+): Slide[] {
   return slides.map((slide) => {
     if (isBaseId(id)) {
-      return slide.design && slide[id].trim() ? setElementLook(slide, id, look) : slide
+      return slide.design && slide[id].trim() ? setElementLook(slide, id, look, context) : slide
     }
     const texts = slide.layers.filter((layer) => layer.type === 'text')
-    return texts.reduce((changed, layer) => setElementLook(changed, layer.id, look), slide)
+    return texts.reduce((changed, layer) => setElementLook(changed, layer.id, look, context), slide)
   })
 }
 

@@ -5,7 +5,7 @@ import { type SlideGround, withoutBox } from '../../models/editor/word-color.ts'
 import type { Slide, TextRole } from '../../models/slide/slide-types.ts'
 import { isBoxedLook } from '../../models/slide/text-looks.ts'
 import { measureContext } from '../../render/page-fonts.ts'
-import { withDesign, withLayer } from './deck-operations.ts'
+import { withLayer, withTextStyle } from './deck-operations.ts'
 import type { OpenDeck } from './open-deck.ts'
 
 /** What a look sets beside itself. */
@@ -98,5 +98,5 @@ function textStyles({ design, layers }: Slide): TextStyle[] {
 }
 
 function withFields(slide: Slide, id: string, fields: JsonRecord): Slide {
-  return isBaseId(id) ? withDesign(slide, fields, measureContext()) : withLayer(slide, id, fields)
+  return isBaseId(id) ? withTextStyle(slide, fields, measureContext()) : withLayer(slide, id, fields)
 }

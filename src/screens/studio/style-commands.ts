@@ -17,8 +17,7 @@ import {
   setLookOnAll,
   storable,
   TEXT_BOX_KEYS,
-  withTextFont,
-  withTextLook,
+  withTextStyle,
   withTexts,
 } from './deck-operations.ts'
 import { type EditorCommands, PHONE_EDITOR } from './editor-state.ts'
@@ -148,11 +147,11 @@ export function createStyleCommands(
       const id = deck.selectedId()
       if (!id) return
       deck.seal()
-      changeLook((slide) => setElementLook(slide, id, look))
+      changeLook((slide) => setElementLook(slide, id, look, measureContext()))
       const index = deck.index()
       offer((slides) => {
         const shown = slides[index] && elementLook(slides[index], id)
-        return shown ? setLookOnAll(slides, id, shown) : slides
+        return shown ? setLookOnAll(slides, id, shown, measureContext()) : slides
       })
     },
     setLookAmount(amount) {
@@ -173,10 +172,7 @@ export function createStyleCommands(
       if (!slide) return
       // Of several that are tried, each goes on the text as it was: white letters of one can't be read in the next.
       const before = tried?.role === role && tried.slide === slide ? tried.before : slide
-      const change = (current: Slide) =>
-        style[`${role}TextLook`]
-          ? withTextLook(current, style)
-          : withTextFont(current, style, measureContext())
+      const change = (current: Slide) => withTextStyle(current, style, measureContext())
       deck.seal()
       deck.changeSlides((slides) => withLooks(slides.with(index, before), slides.with(index, change(before))))
       deck.changeSlide(change)

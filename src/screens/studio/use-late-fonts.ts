@@ -3,7 +3,7 @@ import { elementBox, isBaseId, textOf } from '../../models/editor/slide-elements
 import { readabilityFonts } from '../../models/slide/readability.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { areFontsReady, loadTypographyFonts, measureContext } from '../../render/page-fonts.ts'
-import { withNewWords } from './deck-operations.ts'
+import { withTextStyle } from './deck-operations.ts'
 import { fitElementFrame } from './element-texts.ts'
 import type { EditorHost, OpenDeck } from './open-deck.ts'
 
@@ -32,9 +32,9 @@ function fittedTexts(before: Slide, after: Slide): FittedText[] {
 function refit(slide: Slide, { id, height, isTyped }: FittedText): Slide {
   // Whoever has drawn the frame larger meanwhile keeps it so.
   if (elementBox(slide, id)?.height !== height) return slide
-  return isTyped
-    ? fitElementFrame(slide, id)
-    : withNewWords(slide, { [id]: textOf(slide, id) }, measureContext())
+  if (isTyped) return fitElementFrame(slide, id)
+  const font = `${id}FontStyle` as 'titleFontStyle'
+  return withTextStyle(slide, { [font]: slide.design?.[font] }, measureContext())
 }
 
 /**
