@@ -252,7 +252,7 @@ describe('a publication from the phone', () => {
   })
 
   test('for YouTube alone is not sent once it was called off while it was prepared', async () => {
-    const startWaiting = vi.fn(async () => ({}))
+    const startShort = vi.fn(async () => ({}))
     const prepared = { id: 'p1', youtubeOnlyPreparation: true, status: 'youtube-only' }
     const stop = async () => {
       const [command] = store.list<{ id: string; status: string }>('mobile-command')
@@ -261,17 +261,16 @@ describe('a publication from the phone', () => {
     }
     prepareAndQueue = createPhonePublications({
       store,
-      publisher: { prepare: stop, republish: stop, desktopResume: stop, begun: () => null },
+      publisher: { prepare: stop, republish: stop, desktopResume: stop, begun: () => null, startShort },
       youtube: {
         enqueueSafely: async () => null,
-        startWaiting,
         resolveChannel: () => ({ connectionState: 'connected', credentialConfigured: true }),
       },
       warmPublicationMusic: async () => null,
     })
     await publish('r1', { input: { youtubeEnabled: true, youtubeChannelId: 'UC1' } })
     expect(store.list('mobile-command')).toMatchObject([{ status: 'cancelled' }])
-    expect(startWaiting).not.toHaveBeenCalled()
+    expect(startShort).not.toHaveBeenCalled()
   })
 
   test('that can not be prepared says why, to the phone and afterwards', async () => {

@@ -19,10 +19,10 @@ function phonePublications(prepared: JsonRecord = {}, channel: JsonRecord = {}) 
       republish: answer('republish', publication),
       desktopResume: answer('resume', publication),
       begun: () => null,
+      startShort: answer('start youtube', { status: 'queued' }),
     },
     youtube: {
       enqueueSafely: answer('enqueue', null),
-      startWaiting: answer('start youtube', { status: 'queued' }),
       resolveChannel: async () => ({ connectionState: 'connected', credentialConfigured: true, ...channel }),
     },
     warmPublicationMusic: answer('music', null),

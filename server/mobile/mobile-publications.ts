@@ -29,14 +29,15 @@ export interface PhonePublicationsOptions {
     ): PreparedPublication | Promise<PreparedPublication>
     /** The post, if these channels, or all that it goes to, are being sent or have got it. */
     begun(publicationId: string, channels?: readonly string[]): PreparedPublication | null
+    /** Sends a Short by itself, unless another post has brought it meanwhile. */
+    startShort(
+      publicationId: string,
+      release: { fingerprint: unknown; confirm: string; workspaceId: string },
+    ): Promise<unknown>
   }
   youtube: {
     /** Hands a video over to its workflow; never fails the caller. */
     enqueueSafely(publication: PreparedPublication): Promise<unknown>
-    startWaiting(
-      publicationId: string,
-      release: { fingerprint: unknown; confirm: string; workspaceId: string },
-    ): Promise<unknown>
     resolveChannel(channelId: string, brand: { workspaceId: string }): Promise<JsonRecord> | JsonRecord
   }
   /** Fetches and checks the chosen track before the preparation takes its turn. */
@@ -72,7 +73,8 @@ export function createPhonePublications({
   ): Promise<PreparedCommand> {
     assertOpen()
     const { id, fingerprint } = publication
-    const record = await youtube.startWaiting(id, { fingerprint, confirm: youtubeConfirmation, workspaceId })
+    const release = { fingerprint, confirm: youtubeConfirmation, workspaceId }
+    const record = await publisher.startShort(id, release)
     return { immediateResult: { ...publication, youtube: record, mobileAccepted: true } }
   }
 

@@ -64,7 +64,6 @@ export function createPublishing({
     /** What the phone's publications need besides the publisher. */
     youtube: {
       enqueueSafely: ({ id }: { id: string }) => enqueueVideoSafely(store, video, id),
-      startWaiting: video.startWaiting,
       resolveChannel: video.resolveChannel,
     },
     warmPublicationMusic: (input: JsonRecord) => warmPublicationMusic(video, input),

@@ -400,6 +400,17 @@ test('a new post begins with the channels of the one that was deleted or planned
   await openDraft(page, unplanned)
   await publish()
   await isFor('Instagram')
+
+  const elsewhere = 'How to tell good millet'
+  await makePost(service, elsewhere, { channels: ['instagram'], sent })
+  await openDraft(page, elsewhere)
+  await publish()
+  await onInstagram.getByRole('button', { name: 'Deleted there' }).click()
+  await onInstagram.getByText('Reported as deleted').waitFor()
+  await loadAnew(page, 'library')
+  await openDraft(page, elsewhere)
+  await publish()
+  await isFor('Instagram')
 })
 
 /**

@@ -300,11 +300,13 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     setOwnChoices((last) => last + 1)
   }
   /**
-   * Whoever edits a planned post and publishes as usual, or comes back to one that never got its time, means the same
-   * channels.
+   * Whoever edits a planned post and publishes as usual, comes back to one that never got its time, or has deleted the
+   * last one, means the same channels.
    */
-  const beginAsPlanned = () => {
-    const earlier = findEdited(publications) ?? unplanned
+  const beginAsBefore = () => {
+    const last = publications.find((post) => draftId !== null && post.draftId === draftId && post.startedAt)
+    const deleted = last && isAllDeleted(last) ? last : undefined
+    const earlier = findEdited(publications) ?? unplanned ?? deleted
     if (!earlier || isAside(earlier) || findOwn(publications)) return
     // One that was prepared here has the channels that are chosen.
     const isOwn = earlier === unplanned && followed.current
@@ -328,7 +330,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
 
   // The list knows best how an attempt stands; which one is shown changes only at the user's wish.
   const follow = useEffectEvent(() => {
-    beginAsPlanned()
+    beginAsBefore()
     const newest = publications.find(({ id }) => id === shown?.id)
     // What was said about the last step is over, too.
     if (shown && newest && hasEnded(newest) && !hasEnded(shown)) setProgress(null)
