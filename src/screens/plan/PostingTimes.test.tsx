@@ -31,3 +31,17 @@ test('the most posts a day are as typed, also after the last digit was deleted, 
   await userEvent.keyboard('{Backspace}7')
   await expect.element(field).toHaveValue(7)
 })
+
+test('a day that is taken out and back in leaves nothing to save', async () => {
+  const { timeZone } = Intl.DateTimeFormat().resolvedOptions()
+  const rhythm = { channel: 'tiktok', times: ['09:00'], weekdays: [1, 2], cap: 3, enabled: true }
+  const rhythms = [{ ...rhythm, timezone: timeZone }] as PostingRhythm[]
+  await render(
+    <PostingTimesEditor rhythms={rhythms} best={{}} busy={false} onSave={() => {}} onClose={() => {}} />,
+  )
+  const [monday, save] = [page.getByText(/^Mon?$/), page.getByRole('button', { name: /speichern/ })]
+  await monday.click()
+  await expect.element(save).toBeEnabled()
+  await monday.click()
+  await expect.element(save).toBeDisabled()
+})

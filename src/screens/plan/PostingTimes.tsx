@@ -73,7 +73,9 @@ export function PostingTimesPanel({
   )
 }
 
-const contentOf = ({ weekdays, times, cap }: EditedRhythm) => JSON.stringify([weekdays, times, cap])
+/** A day that was taken out and back in stands last. */
+const contentOf = ({ weekdays, times, cap }: EditedRhythm) =>
+  JSON.stringify([weekdays.toSorted(), times, cap])
 
 interface PostingTimesEditorProps {
   rhythms: readonly PostingRhythm[]

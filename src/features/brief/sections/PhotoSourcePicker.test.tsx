@@ -35,6 +35,29 @@ function Brief({ shown }: { shown: (options: CreatorOptions, makesImages: boolea
   )
 }
 
+test('whoever goes back from own photos to those of a template finds AI pictures again without it', async () => {
+  const setGenerateImages = vi.fn()
+  const photos = { source: 'collection', collectionId: 'ic-own', origin: 'collection' } as const
+  const screen = await render(
+    <PhotoSourcePicker
+      ai
+      topic=""
+      slideCount={3}
+      collections={[]}
+      reloadCollections={async () => {}}
+      templateMode
+      templateCover=""
+      uploading={false}
+      generateImages={false}
+      value={{ ...normalizeCreatorOptions({}), photos }}
+      onChange={() => {}}
+      setGenerateImages={setGenerateImages}
+    />,
+  )
+  await screen.getByText('Fotos der Vorlage').click()
+  expect(setGenerateImages).toHaveBeenCalledWith(true)
+})
+
 test.each([
   { meanwhile: 'Serif', style: 'serif', collection: 'ic-new' },
   { meanwhile: 'Nur Text', style: 'ugc', collection: undefined },

@@ -70,9 +70,9 @@ export function PhotoSourcePicker(props: PhotoSourcePickerProps): JSX.Element {
     setListOpen(false)
     setProblem('')
   }
-  const chooseNone = (makesImages: boolean | null) => {
+  const chooseNone = (makesImages: boolean) => {
     settle()
-    if (makesImages !== null) setGenerateImages(makesImages)
+    setGenerateImages(makesImages)
     onChange(({ photos: _, ...rest }) => rest)
   }
   const chooseCollection = (collectionId: string, from: PhotoOrigin) => {
@@ -136,7 +136,8 @@ export function PhotoSourcePicker(props: PhotoSourcePickerProps): JSX.Element {
             checked={shown === 'template'}
             label={t('Fotos der Vorlage')}
             picture={<Mosaic photos={[templateCover || thumb('mindful-1')]} />}
-            onPick={() => chooseNone(null)}
+            // Whoever had photos of their own has not decided against others, once they do without the template.
+            onPick={() => chooseNone(generateImages || value.photos !== undefined)}
           />
         )}
         {ai && !templateMode && (

@@ -99,6 +99,16 @@ test('an automation goes on posting by itself when a channel is added and taken 
   expect(result.current).toMatchObject({ value: initial, autopilotNote: '', isChanged: false })
 })
 
+test('a channel that is taken off and chosen again leaves nothing to save', async () => {
+  const initial: AutomationInput = { ...saved, channels: ['tiktok', 'instagram'] }
+  const { result, act } = await renderHook(() =>
+    useAutomationEditor({ ...props, initial, automationId: 'a6', formats: null, onSaved() {} }),
+  )
+  await act(() => result.current.setChannels(['instagram']))
+  await act(() => result.current.setChannels(['instagram', 'tiktok']))
+  expect(result.current.isChanged).toBe(false)
+})
+
 test('photos of their own stay when a template is taken off to choose another, or another source is looked at', async () => {
   const photos = { images: 'collection' as const, collections: { hook: 'ic-cover', body: 'ic-rest' } }
   const initial: AutomationInput = { ...saved, ...photos }

@@ -14,7 +14,11 @@ import { AppError, messageOf } from '../../../models/core/app-error.ts'
 import { listOf } from '../../../models/core/json.ts'
 import { normalizeCreatorOptions } from '../../../models/creator/creator-looks.ts'
 import type { SlideFormat } from '../../../models/decks/slide-format.ts'
-import type { Automation, AutomationChannel } from '../../../models/planning/automation.ts'
+import {
+  AUTOMATION_CHANNELS,
+  type Automation,
+  type AutomationChannel,
+} from '../../../models/planning/automation.ts'
 import type { AutomationsState, ListedAutomation } from '../../../models/planning/automation-views.ts'
 import type { PostingRhythm } from '../../../models/planning/posting-rhythm.ts'
 import { GALLERY_TEMPLATES } from '../../../models/starter/gallery-templates.ts'
@@ -306,7 +310,9 @@ export function useAutomationEditor({
       const times = next.length === offeredTimes.length ? [] : next
       change({ schedule: { ...value.schedule, times } })
     },
-    setChannels(channels: AutomationChannel[]): void {
+    setChannels(chosen: AutomationChannel[]): void {
+      // One that was taken off and chosen again comes last.
+      const channels = AUTOMATION_CHANNELS.filter((channel) => chosen.includes(channel))
       if (autopilotNote && autopilotCovers({ ...basis, channels })) {
         // Only looked at: what was agreed to still holds, and a phone couldn't agree to it anew.
         const { delivery, autopilot, autopilotConsent, autopilotAccounts } = basis
