@@ -1,5 +1,11 @@
 import { clipText } from '../models/core/clip-text.ts'
 import { clamp, isFiniteNumber } from '../models/core/numbers.ts'
+import {
+  contrastRatio,
+  isDarkInk,
+  LINT_MIN_CONTRAST,
+  relativeLuminance,
+} from '../models/design-check/contrast.ts'
 import { firstColor } from '../models/slide/colors.ts'
 import { isOutlinedFont } from '../models/slide/fonts.ts'
 import { hyphenationLoading } from '../models/slide/hyphenation.ts'
@@ -125,12 +131,20 @@ function drawStyledLines(ctx: SlideContext, design: SlideDesign, role: TextRole,
 
 const RANK_WEIGHT = 700
 
-function drawRankNumber(ctx: SlideContext, design: SlideDesign, rank: string, family: string): void {
+/** A title in dark letters stands on light ground, where a white number would be lost; in a box it tells nothing of it. */
+function rankColor(design: SlideDesign, boxColor: string | null): string {
+  const [ink, letters] = [firstColor(design.ink), textColor(design, 'title')]
+  const isBoxed = boxColor !== null || design.titleHighlight === 'light'
+  const onWhite = contrastRatio(relativeLuminance(ink), 1) ?? 0
+  return !isBoxed && isDarkInk(relativeLuminance(letters)) && onWhite < LINT_MIN_CONTRAST ? letters : ink
+}
+
+function drawRankNumber(ctx: SlideContext, design: SlideDesign, rank: string, sizing: TextSizing): void {
   ctx.save()
   ctx.globalAlpha = opacityOf(design.titleOpacity)
   if (design.titleShadow === true) setShadow(ctx, TEXT_SHADOW, 10, 5)
-  ctx.fillStyle = firstColor(design.ink)
-  ctx.font = fontDescription(RANK_WEIGHT, 86, family)
+  ctx.fillStyle = rankColor(design, sizing.boxColor)
+  ctx.font = fontDescription(RANK_WEIGHT, 86, sizing.textTypography.family)
   ctx.textAlign = 'left'
   ctx.fillText(`#${rank}`, RANK_PLACE.left, RANK_PLACE.baseline)
   ctx.restore()
@@ -170,7 +184,7 @@ export function drawSlideText(ctx: SlideContext, slide: DesignedSlide, role: Tex
   const { design } = slide
   const sizing = drawnTextSizing(ctx, slide, role)
   const rank = role === 'title' ? drawnRank(slide) : null
-  if (rank) drawRankNumber(ctx, design, rank.rank, sizing.textTypography.family)
+  if (rank) drawRankNumber(ctx, design, rank.rank, sizing)
   paintAsOne(ctx, opacityOf(design[`${role}Opacity`]), (target) => {
     rotated(target, sizing.box, design[`${role}Rotation`], () => {
       drawHighlight(target, design, role, sizing)

@@ -132,6 +132,22 @@ describe('the texts of a designed slide', () => {
     expect(Math.abs(textTop(covered!) - textTop(whole!))).toBeLessThan(8)
     expect(textTop(apart!)).toBeLessThan(165)
   })
+
+  const rankColors = [
+    { page: '#ffffff', title: { titleColor: '#151515' }, shown: '#151515' },
+    { page: '#ffffff', title: { titleColor: '#151515', ink: BLUE }, shown: BLUE },
+    { page: BLUE, title: { titleColor: '#000000', titleTextLook: 'tiktok-box' }, shown: '#ffffff' },
+    { page: BLUE, title: { titleColor: '#151515', titleHighlight: 'light' }, shown: '#ffffff' },
+  ] as const
+  for (const { page, title, shown } of rankColors) {
+    test(`the number of a ranked title can be read: ${JSON.stringify(title)}`, async () => {
+      const design: SlideDesign = { ink: '#ffffff', background: page, titleY: 0.4, ...title }
+      const { data, width } = await drawn(drawSlide, aSlide(design, { title: '#3 Lange Wege' }))
+      const aboveTitle = new Uint32Array(data.buffer, data.byteOffset, width * 165)
+      const [red, green, blue] = [1, 3, 5].map((at) => Number.parseInt(shown.slice(at, at + 2), 16))
+      expect(aboveTitle).toContain(new Uint32Array(Uint8Array.of(red!, green!, blue!, 255).buffer)[0])
+    })
+  }
 })
 
 test('in a half-transparent text, its outline does not shine through the letters', async () => {
