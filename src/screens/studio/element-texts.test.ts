@@ -51,8 +51,8 @@ test('a letter that is typed and deleted again leaves the slide as it was', () =
 test('a heading that is typed longer moves the text below it, and lets it back as it gets shorter', () => {
   const design = { titleY: 0.1, titleWidth: 0.5, titleHeight: 0.08, bodyY: 0.19, bodyHeight: 0.1 }
   const texts = { title: 'Savings', body: 'Move 20 over', image: '', imagePrompt: '', layers: [] }
-  const places = (own: Slide['design'], ...titles: string[]) => {
-    const deck = deckOf({ ...texts, design: { ...design, ...own } })
+  const places = (own: Slide['design'], titles: string[], words = texts) => {
+    const deck = deckOf({ ...words, design: { ...design, ...own } })
     const typeText = createTyping(deck)
     return titles.map((title) => {
       typeText('title', title)
@@ -60,11 +60,13 @@ test('a heading that is typed longer moves the text below it, and lets it back a
     })
   }
   const long = 'Savings come first, every single day'
-  const [moved, back] = places({}, long, 'Saving')
+  const [moved, back] = places({}, [long, 'Saving'])
   expect([moved! > 0.3, back]).toEqual([true, 0.19])
-  expect(places({ bodyLocked: true }, long)).toEqual([0.19])
+  // On a new slide, the heading is mostly written first.
+  expect(places({}, [long], { ...texts, title: '', body: '' })).toEqual([moved])
+  expect(places({ bodyLocked: true }, [long])).toEqual([0.19])
   // It lay over it before, or stood above it.
-  expect([places({ bodyY: 0.12 }, long), places({ bodyY: 0.05 }, long)]).toEqual([[0.12], [0.05]])
+  expect([places({ bodyY: 0.12 }, [long]), places({ bodyY: 0.05 }, [long])]).toEqual([[0.12], [0.05]])
 })
 
 test('of several headings that AI writes, the last one leaves the slide as if it were the only one', () => {

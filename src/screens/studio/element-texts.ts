@@ -14,7 +14,7 @@ import { SLIDE_HEIGHT } from '../../models/slide/render-formats.ts'
 import { carryColors } from '../../models/slide/rich-text.ts'
 import type { Slide, TextRole } from '../../models/slide/slide-types.ts'
 import { SLIDE_TEXT_LENGTH } from '../../models/slide/stored-slide.ts'
-import { isTextRoleVisible, repairTextFrames } from '../../models/slide/text-frames.ts'
+import { repairTextFrames } from '../../models/slide/text-frames.ts'
 import { drawnTextSizing, requestedTextSize } from '../../models/slide/text-sizing.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
 import { measureContext } from '../../render/page-fonts.ts'
@@ -101,11 +101,11 @@ function endOfHeading(slide: Slide): number {
   return box.y + (fit.lines.length * fit.size * textTypography.lineHeight) / SLIDE_HEIGHT
 }
 
-/** A heading that has grown moves the text below it, as far as there is room, instead of covering it. */
+/** A heading that has grown moves the text below it, also one that is still to be written, as far as there is room. */
 function withTextBelow(before: Slide, slide: Slide): Slide {
   const { design } = slide
   const body = elementBox(slide, 'body')
-  if (!design || !body || body.locked || !isTextRoleVisible(slide, 'body') || !measureContext()) return slide
+  if (!design || !body || body.locked || design.bodyVisible === false || !measureContext()) return slide
   const gap = body.y - endOfHeading(before)
   const wanted = endOfHeading(slide) + Math.min(gap, WIDEST_GAP)
   const y = roundTo(Math.min(wanted, elementBounds('body').bottom - body.height), 4)
