@@ -9,7 +9,7 @@ import { withDesign, withLayer, withNewWords } from './deck-operations.ts'
 import { type EditorCommandName, leadToTools } from './editor-shortcuts.ts'
 import type { EditorCommands } from './editor-state.ts'
 import { createElementCommands } from './element-commands.ts'
-import { createTyping, reword } from './element-texts.ts'
+import { createSizing, createTyping, reword } from './element-texts.ts'
 import type { EditorHost, OpenDeck } from './open-deck.ts'
 import { createSelectionCommands } from './selection-commands.ts'
 import { createSlideCommands } from './slide-commands.ts'
@@ -57,6 +57,7 @@ export function createEditorCommands(host: EditorHost, deck: OpenDeck): EditorCo
     goTo: deck.goTo,
     changeSlides: deck.changeSlides,
     typeText: createTyping(deck),
+    sizeText: createSizing(deck),
     proposeHook: (text) => deck.changeSlide((slide) => reword(slide, 'title', text), 0),
     changeSlide: (change) => deck.changeSlide(change),
     updateSlide: (patch, index) =>

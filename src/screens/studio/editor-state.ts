@@ -104,6 +104,8 @@ export interface EditorCommands {
   updateLayer(id: string, patch: object): void
   /** What is typed in a text of the current slide. */
   typeText(id: string, text: string): void
+  /** Gives it a font size. */
+  sizeText(id: string, size: number): void
   /** A heading that AI proposes for the first slide, in place of the one that was tried before. */
   proposeHook(text: string): void
   /** Any other change of the current slide. */

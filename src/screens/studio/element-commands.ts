@@ -45,7 +45,7 @@ import {
   isCopiedPicture,
   pasteElements,
 } from './element-clipboard.ts'
-import { textLength, writeElementText } from './element-texts.ts'
+import { createTyping, textLength } from './element-texts.ts'
 import { type EditorHost, groundOf, type OpenDeck } from './open-deck.ts'
 import { copyElementStyle, pasteElementStyle } from './style-copy.ts'
 import { checkedPlatform } from './use-deck-checks.ts'
@@ -91,6 +91,7 @@ export function createElementCommands(host: EditorHost, deck: OpenDeck): Element
     deck.changeSlide(change)
   }
   const hasRoom = () => (deck.slide()?.layers.length ?? MAX_LAYERS) < MAX_LAYERS
+  const typeText = createTyping(deck)
   /** All that is selected, one or several. */
   const selection = () => {
     const multi = deck.multi()
@@ -260,7 +261,8 @@ export function createElementCommands(host: EditorHost, deck: OpenDeck): Element
           const words = withOwnLineBreaks(text).trim()
           const most = textLength(id)
           if (words.length > most) tellCutOff(most)
-          replaceSlide((slide) => writeElementText(slide, id, clipText(words, most)))
+          deck.seal()
+          typeText(id, clipText(words, most))
           return true
         }
         commands.uploadPicture(files)

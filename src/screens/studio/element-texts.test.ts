@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { sizingContext } from '../../models/slide/sizing-context.ts'
 import type { Slide, TextRole } from '../../models/slide/slide-types.ts'
-import { createTyping, reword, writeElementText } from './element-texts.ts'
+import { createSizing, createTyping, reword, writeElementText } from './element-texts.ts'
 import { createOpenDeck, type EditorHost } from './open-deck.ts'
 
 vi.mock('../../render/page-fonts.ts', () => ({ measureContext: sizingContext }))
@@ -48,11 +48,11 @@ test('a letter that is typed and deleted again leaves the slide as it was', () =
   expect(deck.slide()).toMatchObject({ title: 'To', body: 'Not be' })
 })
 
-test('a heading that is typed longer moves the text below it, and lets it back as it gets shorter', () => {
+test('a heading that grows moves the text below it, and lets it back as it gets shorter or smaller', () => {
   const design = { titleY: 0.1, titleWidth: 0.5, titleHeight: 0.08, bodyY: 0.19, bodyHeight: 0.1 }
   const texts = { title: 'Savings', body: 'Move 20 over', image: '', imagePrompt: '', layers: [] }
-  const places = (own: Slide['design'], ...titles: string[]) => {
-    const deck = deckOf({ ...texts, design: { ...design, ...own } })
+  const places = (own: Slide['design'], titles: string[], words = texts) => {
+    const deck = deckOf({ ...words, design: { ...design, ...own } })
     const typeText = createTyping(deck)
     return titles.map((title) => {
       typeText('title', title)
@@ -60,11 +60,19 @@ test('a heading that is typed longer moves the text below it, and lets it back a
     })
   }
   const long = 'Savings come first, every single day'
-  const [moved, back] = places({}, long, 'Saving')
+  const [moved, back] = places({}, [long, 'Saving'])
   expect([moved! > 0.3, back]).toEqual([true, 0.19])
-  expect(places({ bodyLocked: true }, long)).toEqual([0.19])
+  // On a new slide, the heading is mostly written first.
+  expect(places({}, [long], { ...texts, title: '', body: '' })).toEqual([moved])
+  expect(places({ bodyLocked: true }, [long])).toEqual([0.19])
+  const deck = deckOf({ ...texts, title: long, design: { ...design, titleHeight: 0.3, bodyY: 0.42 } })
+  const sizeText = createSizing(deck)
+  sizeText('title', 120)
+  expect(deck.slide()?.design?.bodyY).toBeGreaterThan(0.5)
+  sizeText('title', 76)
+  expect(deck.slide()?.design).toEqual({ ...design, titleHeight: 0.3, bodyY: 0.42 })
   // It lay over it before, or stood above it.
-  expect([places({ bodyY: 0.12 }, long), places({ bodyY: 0.05 }, long)]).toEqual([[0.12], [0.05]])
+  expect([places({ bodyY: 0.12 }, [long]), places({ bodyY: 0.05 }, [long])]).toEqual([[0.12], [0.05]])
 })
 
 test('of several headings that AI writes, the last one leaves the slide as if it were the only one', () => {

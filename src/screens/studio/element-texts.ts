@@ -14,7 +14,7 @@ import { SLIDE_HEIGHT } from '../../models/slide/render-formats.ts'
 import { carryColors } from '../../models/slide/rich-text.ts'
 import type { Slide, TextRole } from '../../models/slide/slide-types.ts'
 import { SLIDE_TEXT_LENGTH } from '../../models/slide/stored-slide.ts'
-import { isTextRoleVisible, repairTextFrames } from '../../models/slide/text-frames.ts'
+import { repairTextFrames } from '../../models/slide/text-frames.ts'
 import { drawnTextSizing, requestedTextSize } from '../../models/slide/text-sizing.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
 import { measureContext } from '../../render/page-fonts.ts'
@@ -101,34 +101,49 @@ function endOfHeading(slide: Slide): number {
   return box.y + (fit.lines.length * fit.size * textTypography.lineHeight) / SLIDE_HEIGHT
 }
 
-/** A heading that has grown moves the text below it, as far as there is room, instead of covering it. */
+/** A heading that has grown moves the text below it, also one that is still to be written, as far as there is room. */
 function withTextBelow(before: Slide, slide: Slide): Slide {
   const { design } = slide
   const body = elementBox(slide, 'body')
-  if (!design || !body || body.locked || !isTextRoleVisible(slide, 'body') || !measureContext()) return slide
+  if (!design || !body || body.locked || design.bodyVisible === false || !measureContext()) return slide
   const gap = body.y - endOfHeading(before)
   const wanted = endOfHeading(slide) + Math.min(gap, WIDEST_GAP)
   const y = roundTo(Math.min(wanted, elementBounds('body').bottom - body.height), 4)
   return gap < 0 || y <= body.y ? slide : { ...slide, design: { ...design, bodyY: y } }
 }
 
+type TextChange<Value> = (id: string, value: Value) => void
+
 /**
- * Writes what is typed. Whoever takes it back has the slide as it was, frames that were never fitted included: its planned
- * posts go out.
+ * A text that gets one value after the other is changed each time as if for the first. Whoever takes it back has the slide
+ * as it was, frames that were never fitted included: its planned posts go out.
  */
-export function createTyping(deck: OpenDeck): (id: string, text: string) => void {
-  let typed: { id: string; before: Slide; slide: Slide | undefined } | null = null
-  return (id, text) => {
+function createChange<Value>(
+  deck: OpenDeck,
+  change: (slide: Slide, id: string, value: Value) => Slide,
+): TextChange<Value> {
+  let last: { id: string; before: Slide; slide: Slide | undefined } | null = null
+  return (id, value) => {
     const slide = deck.slide()
     if (!slide) return
     // Anything else that has changed the slide since stays.
-    const before = typed?.id === id && typed.slide === slide ? typed.before : slide
-    const written = text === textOf(before, id) ? before : writeElementText(before, id, text)
-    const placed = id === 'title' ? withTextBelow(before, written) : written
+    const before = last?.id === id && last.slide === slide ? last.before : slide
+    const changed = change(before, id, value)
+    const placed = id === 'title' && changed !== before ? withTextBelow(before, changed) : changed
     deck.changeSlides((slides) => slides.with(deck.index(), placed))
-    typed = { id, before, slide: deck.slide() }
+    last = { id, before, slide: deck.slide() }
   }
 }
+
+export const createTyping = (deck: OpenDeck): TextChange<string> =>
+  createChange(deck, (slide, id, text) =>
+    text === textOf(slide, id) ? slide : writeElementText(slide, id, text),
+  )
+
+export const createSizing = (deck: OpenDeck): TextChange<number> =>
+  createChange(deck, (slide, id, size) =>
+    size === Math.round(drawnElementSize(slide, id)) ? slide : resizeText(slide, id, size),
+  )
 
 /** The size that a text is drawn at, which its frame may limit. */
 export function drawnElementSize(slide: Slide, id: string): number {
@@ -143,7 +158,7 @@ export function drawnElementSize(slide: Slide, id: string): number {
 }
 
 /** Another font size; the frame gets the height that the text then needs. */
-export function resizeText(slide: Slide, id: string, size: number): Slide {
+function resizeText(slide: Slide, id: string, size: number): Slide {
   const frame = elementBox(slide, id)
   const resized = isBaseId(id)
     ? storable(slide, { ...slide, design: { ...slide.design, [`${id}FontSize`]: size } })

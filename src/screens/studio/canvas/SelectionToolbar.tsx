@@ -55,7 +55,7 @@ import { textColor } from '../../../models/slide/text-sizing.ts'
 import { SlideCanvas } from '../../../render/SlideCanvas.tsx'
 import { elementLook } from '../deck-operations.ts'
 import { useEditor } from '../editor-state.ts'
-import { drawnElementSize, resizeText } from '../element-texts.ts'
+import { drawnElementSize } from '../element-texts.ts'
 import { sourceFiles, withoutOriginal } from '../image-choices.ts'
 import { StickerOutlineControl } from '../inspector/StickerOutlineControl.tsx'
 import { TextLookPicker } from '../inspector/TextLookPicker.tsx'
@@ -503,7 +503,7 @@ function TextTools({ id }: { id: string }): JSX.Element {
         value={drawnElementSize(slide, id)}
         seal={seal}
         gesture={gesture}
-        onChange={(size) => commands.changeSlide((current) => resizeText(current, id, size))}
+        onChange={(size) => commands.sizeText(id, size)}
       />
       <SelectionTail />
     </>

@@ -30,7 +30,7 @@ import { useFieldSteps } from '../canvas/field-steps.ts'
 import { RichTextField, visibleLength } from '../canvas/RichTextField.tsx'
 import { SpanColorBar } from '../canvas/SpanColorBar.tsx'
 import { useEditor } from '../editor-state.ts'
-import { drawnElementSize, resizeText } from '../element-texts.ts'
+import { drawnElementSize } from '../element-texts.ts'
 import { FontPicker } from './FontPicker.tsx'
 import { GeometryControls } from './GeometryControls.tsx'
 import { StickerOutlineControl } from './StickerOutlineControl.tsx'
@@ -195,7 +195,7 @@ function TextTools({ layer }: { layer: TextLayer }): JSX.Element {
           label={t('Schriftgröße')}
           value={drawn}
           {...steps}
-          onChange={(size) => commands.changeSlide((current) => resizeText(current, id, size))}
+          onChange={(size) => commands.sizeText(id, size)}
         />
         {drawn < layer.size && <p className="inspector-note">{t('Rahmen begrenzt die Größe')}</p>}
         <InspectorRow label={t('Ausrichtung')}>

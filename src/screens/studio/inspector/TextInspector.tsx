@@ -38,7 +38,7 @@ import { RichTextField, visibleLength } from '../canvas/RichTextField.tsx'
 import { SpanColorBar } from '../canvas/SpanColorBar.tsx'
 import { removeElements, setTextVisible } from '../deck-operations.ts'
 import { useEditor } from '../editor-state.ts'
-import { drawnElementSize, resizeText } from '../element-texts.ts'
+import { drawnElementSize } from '../element-texts.ts'
 import { useLastingState } from '../lasting-state.ts'
 import { FontPicker } from './FontPicker.tsx'
 import { GeometryControls } from './GeometryControls.tsx'
@@ -252,7 +252,7 @@ function FontControls({ role }: { role: TextRole }): JSX.Element {
         value={drawn}
         seal={seal}
         gesture={gesture}
-        onChange={(size) => commands.changeSlide((current) => resizeText(current, role, size))}
+        onChange={(size) => commands.sizeText(role, size)}
       />
       {drawn < requestedTextSize(design, role) && (
         <p className="inspector-note">{t('Rahmen begrenzt die Größe')}</p>
