@@ -124,6 +124,19 @@ test('what a person typed stays, unless they ask for that very field anew', asyn
   expect(stored()).toMatchObject({ title: 'Meine Brote', tiktok: expect.stringContaining('Sieben') })
 })
 
+test('a text that somebody changed and put back as it was still follows its slides', async () => {
+  save()
+  await pass(2000)
+  const { tiktok, hashtags } = stored() as { tiktok: string; hashtags: string[] }
+  copy.edit(draft(), { tiktok: `${tiktok}x`, hashtags: '#eigenes' })
+  copy.edit(draft(), { tiktok: `${tiktok}xy` })
+  copy.edit(draft(), { tiktok, hashtags: hashtags.join(' ') })
+  write = async () => written('Fünf Brote ganz ohne Hefe')
+  save({ slides: slides('Fünf Brote ohne Hefe', 'Mit Joghurt', 'Mit Quark') })
+  await pass(9000)
+  expect(stored()).toMatchObject({ tiktok: expect.stringContaining('Brote'), source: 'auto' })
+})
+
 test('texts that a full disk refused are paid for once, however often they are asked for, and saved once there is room', async () => {
   save()
   const { page_count: pages } = store.database.prepare('PRAGMA page_count').get()!

@@ -68,8 +68,8 @@ export interface CopyState {
   generatedAt: string | null
   /** Waits to be written into the draft. */
   pending: PublishCopy | null
-  /** Who wrote each text last, and when, in epoch milliseconds. */
-  typed?: Partial<Record<CopyField, { writer: string; at: number }>> | undefined
+  /** Who wrote each text last, and when, in epoch milliseconds; with the program's own text that this took the place of. */
+  typed?: Partial<Record<CopyField, { writer: string; at: number; instead?: string | undefined }>> | undefined
   /** What the slides said when a person last typed. */
   typedFor?: CopyBasis | undefined
   updatedAt: string
@@ -611,14 +611,20 @@ export function createPublishCopyService({
         // What lies ahead was noted before the clock was set back.
         const isNewer = last && last.writer !== writer && last.at > at && last.at <= now()
         if (!(field in input) || isNewer) continue
-        typed[field] = { writer, at }
+        const instead = current && !current.edited[field] ? String(current[field]) : last?.instead
+        typed[field] = { writer, at, instead }
         edit[field] = input[field]
       }
       if (Object.keys(edit).length === 0) return current
       state.typed = typed
       state.typedFor = basisOf(draft)
       const binding = { language: languageOf(draft), fingerprint: hashOf(draft) }
-      const copy = applyPublishCopyEdit(current, edit, binding)
+      const typedCopy = applyPublishCopyEdit(current, edit, binding)
+      // A key that was pressed by mistake and taken back: the text still follows its slides.
+      for (const field of PUBLISH_COPY_FIELDS) {
+        if (String(typedCopy[field]) === typed[field]?.instead) delete typedCopy.edited[field]
+      }
+      const copy = normalizePublishCopy(typedCopy)!
       writeCopy(draft, copy)
       return copy
     },
