@@ -97,6 +97,11 @@ function drawHighlight(ctx: SlideContext, design: SlideDesign, role: TextRole, s
   ctx.restore()
 }
 
+/** Of fonts that are written with one. */
+function setFontOutline(ctx: SlideContext, size: number): void {
+  setOutline(ctx, Math.max(5, 0.16 * size), 'rgba(12,15,22,.92)')
+}
+
 function drawStyledLines(ctx: SlideContext, design: SlideDesign, role: TextRole, sizing: TextSizing): void {
   const { box, fit, look, inset, textTypography } = sizing
   const { lines, runs, size } = fit
@@ -121,7 +126,7 @@ function drawStyledLines(ctx: SlideContext, design: SlideDesign, role: TextRole,
     if (design[`${role}Shadow`] === true) setTextShadow(ctx, size)
     const baselines = lineBaselines(ctx, lines.length, size, lineHeight, top)
     if (isOutlinedFont(sizing.style)) {
-      setOutline(ctx, Math.max(5, 0.16 * size), 'rgba(12,15,22,.92)')
+      setFontOutline(ctx, size)
       for (const [i, line] of lines.entries()) paintLine(ctx, line, x, baselines[i]!, 'stroke', runs?.[i])
     }
     for (const [i, line] of lines.entries()) paintLine(ctx, line, x, baselines[i]!, 'fill', runs?.[i])
@@ -130,6 +135,7 @@ function drawStyledLines(ctx: SlideContext, design: SlideDesign, role: TextRole,
 }
 
 const RANK_WEIGHT = 700
+const RANK_SIZE = 86
 
 /** A title in dark letters stands on light ground, where a white number would be lost; in a box it tells nothing of it. */
 function rankColor(design: SlideDesign, boxColor: string | null): string {
@@ -139,14 +145,28 @@ function rankColor(design: SlideDesign, boxColor: string | null): string {
   return !isBoxed && isDarkInk(relativeLuminance(letters)) && onWhite < LINT_MIN_CONTRAST ? letters : ink
 }
 
+/** What makes the title readable on a photo, an outline or a shadow, does the same for its number. */
 function drawRankNumber(ctx: SlideContext, design: SlideDesign, rank: string, sizing: TextSizing): void {
+  const { style, textTypography, look, lookAmount: amount, boxColor } = sizing
+  const { left: x, baseline } = RANK_PLACE
+  const number = `#${rank}`
+  const color = rankColor(design, boxColor)
   ctx.save()
   ctx.globalAlpha = opacityOf(design.titleOpacity)
-  if (design.titleShadow === true) setShadow(ctx, TEXT_SHADOW, 10, 5)
-  ctx.fillStyle = rankColor(design, sizing.boxColor)
-  ctx.font = fontDescription(RANK_WEIGHT, 86, sizing.textTypography.family)
-  ctx.textAlign = 'left'
-  ctx.fillText(`#${rank}`, RANK_PLACE.left, RANK_PLACE.baseline)
+  ctx.font = fontDescription(RANK_WEIGHT, RANK_SIZE, textTypography.family)
+  if (look && !boxColor) {
+    const top = baseline - lineBaselines(ctx, 1, RANK_SIZE, 1, 0)[0]!
+    drawLookLines(ctx, { lines: [number], size: RANK_SIZE, x, top, lineHeight: 1, color, look, amount })
+  } else {
+    if (design.titleShadow === true) setShadow(ctx, TEXT_SHADOW, 10, 5)
+    ctx.fillStyle = color
+    ctx.textAlign = 'left'
+    if (!look && isOutlinedFont(style)) {
+      setFontOutline(ctx, RANK_SIZE)
+      ctx.strokeText(number, x, baseline)
+    }
+    ctx.fillText(number, x, baseline)
+  }
   ctx.restore()
 }
 

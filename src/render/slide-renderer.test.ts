@@ -138,14 +138,17 @@ describe('the texts of a designed slide', () => {
     { page: '#ffffff', title: { titleColor: '#151515', ink: BLUE }, shown: BLUE },
     { page: BLUE, title: { titleColor: '#000000', titleTextLook: 'tiktok-box' }, shown: '#ffffff' },
     { page: BLUE, title: { titleColor: '#151515', titleHighlight: 'light' }, shown: '#ffffff' },
+    { page: '#ffffff', title: { titleFontStyle: 'social-outline' }, shown: '#1f2228' },
+    { page: '#ffffff', title: { titleTextLook: 'tiktok-classic' }, shown: '#000000' },
   ] as const
   for (const { page, title, shown } of rankColors) {
     test(`the number of a ranked title can be read: ${JSON.stringify(title)}`, async () => {
       const design: SlideDesign = { ink: '#ffffff', background: page, titleY: 0.4, ...title }
       const { data, width } = await drawn(drawSlide, aSlide(design, { title: '#3 Lange Wege' }))
-      const aboveTitle = new Uint32Array(data.buffer, data.byteOffset, width * 165)
-      const [red, green, blue] = [1, 3, 5].map((at) => Number.parseInt(shown.slice(at, at + 2), 16))
-      expect(aboveTitle).toContain(new Uint32Array(Uint8Array.of(red!, green!, blue!, 255).buffer)[0])
+      const wanted = [1, 3, 5].map((at) => Number.parseInt(shown.slice(at, at + 2), 16))
+      const isShown = (_: number, at: number) =>
+        at % 4 === 0 && wanted.every((value, channel) => Math.abs(data[at + channel]! - value) <= 2)
+      expect(data.subarray(0, width * 165 * 4).some(isShown)).toBe(true)
     })
   }
 })

@@ -1,6 +1,8 @@
 import { describe, expect, test } from 'vitest'
 import { normalizeLayers, normalizeReferenceDesign } from '../slide/design-contract.ts'
+import { sizingContext } from '../slide/sizing-context.ts'
 import { GENERATED_TEXT_AREA } from '../slide/text-placement.ts'
+import { drawnTextSizing } from '../slide/text-sizing.ts'
 import { CREATOR_STYLES } from './creator-looks.ts'
 import { creatorDeckAccent, creatorSlideLook, type DeckContext } from './creator-slide-design.ts'
 
@@ -61,6 +63,17 @@ for (const { language, header } of notes) {
     expect(layers[0]).toMatchObject({ id: 'creator-notes-head-6', text: header })
   })
 }
+
+test('on a notes page, the number of a ranked title stays in it: above is the heading', () => {
+  const ranked = { title: '#5 Eiscafé', body: 'Ab 8 Uhr.' }
+  const drawn = (style: string) => {
+    const { design, layers } = creatorSlideLook(ranked, 2, { creatorOptions: { style } })
+    const { fit, requestedSize } = drawnTextSizing(sizingContext(), { ...ranked, design, layers }, 'title')
+    return { lines: fit.lines, isWhole: fit.size === requestedSize }
+  }
+  expect(drawn('notes')).toEqual({ lines: ['#5 Eiscafé'], isWhole: true })
+  expect(drawn('minimal')).toEqual({ lines: ['Eiscafé'], isWhole: true })
+})
 
 test('a heart needs words about love', () => {
   const heart = { ...slide, icon: { name: 'heart', placement: 'top-left' } }

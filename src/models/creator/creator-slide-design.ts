@@ -178,15 +178,15 @@ function notesSlideLook(
     titleShadow: false,
     bodyShadow: false,
   })
-  const { design } = placeGeneratedText(
-    { title, body, design: { ...page, titleLineHeight: 1.12, bodyLineHeight: 1.35 } },
-    { anchor: 'upper', minTop: NOTES_TOP },
-  )
   const header = notesHeader({
     maker: 'creator',
     number: index + 1,
     language: normalizeContentLanguage(language.slice(0, 2)) ?? 'en',
     color: '#a36f00',
   })
+  const { design } = placeGeneratedText(
+    { title, body, layers: header, design: { ...page, titleLineHeight: 1.12, bodyLineHeight: 1.35 } },
+    { anchor: 'upper', minTop: NOTES_TOP },
+  )
   return { visual, design, layers: header, anchor: 'upper' }
 }

@@ -1,5 +1,7 @@
+import { recordsOf } from '../core/json.ts'
 import { isFiniteNumber } from '../core/numbers.ts'
 import { firstColor } from './colors.ts'
+import { isNotesHeader } from './notes-header.ts'
 import { SLIDE_HEIGHT, SLIDE_WIDTH } from './render-formats.ts'
 import type { Frame, Slide, SlideDesign, TextAlign, TextLook, TextRole } from './slide-types.ts'
 import { normalizedTextFrames, type TextFrames } from './text-frames.ts'
@@ -31,7 +33,7 @@ export interface TextSizing {
   boxColor: string | null
 }
 
-type SizedSlide = Partial<Pick<Slide, 'title' | 'body' | 'design'>>
+type SizedSlide = Partial<Pick<Slide, 'title' | 'body' | 'design'> & { layers: unknown }>
 
 const TITLE_SIZE = 76
 const BODY_SIZE = 36
@@ -142,11 +144,11 @@ export function referenceTextSizing(
 /** Where the number of a ranked title stands, in pixels. */
 export const RANK_PLACE = Object.freeze({ left: 100, baseline: 165, right: 300 })
 
-/** The number that is drawn apart from the title, unless the title stands where the number would. */
-export function drawnRank({ title, design }: SizedSlide): RankTitle | null {
+/** The number that is drawn apart from the title, unless something stands where the number would. */
+export function drawnRank({ title, design, layers }: SizedSlide): RankTitle | null {
   const { x, y } = referenceTextBoxes(design).title
   const isCovered = x * SLIDE_WIDTH < RANK_PLACE.right && y * SLIDE_HEIGHT < RANK_PLACE.baseline
-  return isCovered ? null : rankTitle(title)
+  return isCovered || recordsOf(layers).some(isNotesHeader) ? null : rankTitle(title)
 }
 
 /** Sizes what is drawn in the frame itself: a ranked title without its number. */
