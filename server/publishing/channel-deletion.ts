@@ -13,7 +13,10 @@ import type { PublisherParts } from './publisher.ts'
 function channelByChannel({ deletionReport, ...publication }: StoredPublication): StoredPublication {
   if (!deletionReport) return publication
   const deletedAt = deletionReport.reportedAt
-  const channels = Object.entries(publication.channels).map(([name, state]) => [name, { deletedAt, ...state }])
+  const channels = Object.entries(publication.channels).map(([name, state]) => [
+    name,
+    { deletedAt, ...state },
+  ])
   return { ...publication, channels: Object.fromEntries(channels) }
 }
 
