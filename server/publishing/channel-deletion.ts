@@ -9,6 +9,17 @@ import { isSlideshowChannel } from './channels/registry.ts'
 import { type PublicPublication, publicView } from './public-view.ts'
 import type { PublisherParts } from './publisher.ts'
 
+/** They may have said it of all channels at once, and find it on one of them. YouTube itself tells of its Short. */
+function channelByChannel({ deletionReport, ...publication }: StoredPublication): StoredPublication {
+  if (!deletionReport) return publication
+  const deletedAt = deletionReport.reportedAt
+  const channels = Object.entries(publication.channels).map(([name, state]) => [
+    name,
+    { deletedAt, ...state },
+  ])
+  return { ...publication, channels: Object.fromEntries(channels) }
+}
+
 /**
  * The person deleted a post on one channel, as to correct its description, and may send the same slides there again. Its
  * proof stays. An earlier version of this program doesn't read `deletedAt`, and goes on refusing them.
@@ -41,7 +52,7 @@ export function createChannelDeletion({ publications, queue }: PublisherParts) {
     noteFound(id: string, input: JsonRecord): PublicPublication {
       const { publication, channel, state } = read(id, input)
       const { deletedAt: _, ...there } = state
-      return save(publication, channel, { ...there, foundAt: publications.now() })
+      return save(channelByChannel(publication), channel, { ...there, foundAt: publications.now() })
     },
   }
 }

@@ -908,6 +908,20 @@ test('a post that its owner deleted on one channel goes there once more with oth
   await expect(correct('Funk')).rejects.toThrow('bereits gesendet')
 })
 
+test('a post that was called deleted everywhere may still be found on one channel, and goes there no second time', async () => {
+  const { id, fingerprint, ...first } = await prepare()
+  const claim = room.claim({ id, ...first })
+  post(claim, 'instagram')
+  post(claim, 'tiktok')
+  const brand = { workspaceId: 'main', fingerprint }
+  room.publisher.reportDeleted(id, { ...brand, confirm: 'ALL_PLATFORM_POSTS_DELETED' })
+  const found = { ...brand, channel: 'tiktok', isThere: true, confirm: 'POST_DELETED_ON_PLATFORM' }
+  expect(room.publisher.reportChannel(id, found)).not.toHaveProperty('deletionReport')
+  const again = (channel: string) => prepare({ channels: [channel], musicQuery: 'Jazz' })
+  await expect(again('tiktok')).rejects.toThrow('bereits gesendet')
+  expect(await again('instagram')).toMatchObject({ status: 'ready' })
+})
+
 test('the post of an earlier attempt does not prove its repetition', async () => {
   const publication = await prepare({ channels: ['tiktok'] })
   // As in a copy of the library: what is out since is looked for, but a repetition is meant to go out again.

@@ -479,7 +479,7 @@ export function channelSteps(post: ListedPost, channel: string): readonly PostSt
       !isShort &&
       (hasStrongPublicationProof(state) || isVerifiedPendingReview(state)) &&
       post.status !== 'publishing',
-    found: Boolean(state?.deletedAt) && !post.deletionReport,
+    found: !isShort,
   }
   return STEPS[stands].filter((step) => offers[step] ?? true)
 }
