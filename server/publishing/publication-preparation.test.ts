@@ -229,7 +229,7 @@ test("an editor that shows an automation's slideshow hears of the music that is 
   const music = { youtubeMusicTrackId: 'calm', youtubeMusicExcerptStart: 0 }
   const shown = own.store.get('draft', aDraft().id)!
   await own.publisher.prepare(await aReviewedRequest({ automationRunId: 'run', ...music }))
-  const stored = own.store.get('draft', shown.id)!
+  const stored = own.store.get('draft', String(shown.id))!
   expect(stored.videoMusicSelection).toMatchObject({ trackId: 'calm' })
   // Its next save would take the music away again, and hold up the post.
   expect(String(stored.updatedAt) > String(shown.updatedAt)).toBe(true)
