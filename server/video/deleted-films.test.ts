@@ -2,8 +2,8 @@ import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { createVideoProjectStore } from './project-store.ts'
 import { removeDeletedFilms } from './deleted-films.ts'
+import { createVideoProjectStore } from './project-store.ts'
 import { createVoiceOvers } from './voice-overs.ts'
 
 test('with a slideshow that was deleted for good go its film and its recording, unless another film plays it', async () => {
