@@ -60,7 +60,10 @@ export function tidyingUp({ data, store }: ServiceCore, { media, mobile, video }
     { failure: 'Left-over video exports kept:', run: video.recover },
     {
       failure: 'Films of deleted slideshows kept:',
-      run: () => video.removeDeletedFilms(new Set(store.list<{ id: string }>('draft-purge-tombstone').map(({ id }) => id))),
+      run: () =>
+        video.removeDeletedFilms(
+          new Set(store.list<{ id: string }>('draft-purge-tombstone').map(({ id }) => id)),
+        ),
     },
     { failure: 'Abandoned AI runs kept:', run: () => removeAbandonedRuns(data) },
     {
