@@ -231,7 +231,7 @@ test("an editor that shows an automation's slideshow hears of the music that is 
   await own.publisher.prepare(await aReviewedRequest({ automationRunId: 'run', ...music }))
   const stored = own.store.get('draft', String(shown.id))!
   expect(stored.videoMusicSelection).toMatchObject({ trackId: 'calm' })
-  // Its next save would take the music away again, and hold up the post.
+  // Its next save would take the music away again, and the video studio would play another.
   expect(String(stored.updatedAt) > String(shown.updatedAt)).toBe(true)
   await own.close()
 })
