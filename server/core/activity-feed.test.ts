@@ -238,10 +238,12 @@ test('that an automation has failed is news once, however often it tries again b
   }
 })
 
-test('nobody is told that a draft is ready which they have deleted for good', () => {
+test('nobody is told of a draft, or of its post texts, which they have deleted for good', () => {
   const run = { id: 'r1', state: 'ready', draftId: 'd1', updatedAt: minutesAgo(5) }
-  const shown = (draft: JsonRecord[]) => feed({ 'automation-run': [run], draft }).map(({ id }) => id)
-  expect(shown([{ id: 'd1' }])).toEqual(['automation-run:r1'])
+  const copy = { id: 'd1', status: 'failed', updatedAt: minutesAgo(6) }
+  const shown = (draft: JsonRecord[]) =>
+    feed({ 'automation-run': [run], 'copy-job': [copy], draft }).map(({ id }) => id)
+  expect(shown([{ id: 'd1' }])).toEqual(['automation-run:r1', 'copy-job:d1'])
   expect(shown([])).toEqual([])
 })
 
@@ -326,6 +328,7 @@ test('a full day shows the newest tickets', () => {
     'sticker-job': jobs(10),
     'adaptation-job': jobs(10),
     'copy-job': jobs(10),
+    draft: jobs(10),
   })
   expect(items).toHaveLength(24)
   expect(items.filter(({ kind }) => kind === 'sticker-job').map(({ objectId }) => objectId)).toEqual([

@@ -96,6 +96,7 @@ const workKinds: readonly WorkKind[] = [
     label: 'Beitragstexte',
     route: 'studio',
     status: copyStatus,
+    shows: (job, list) => !isDeletedForGood({ ...job, draftId: job.id }, list),
     read: (job, { readers }) =>
       job.status === 'running' && !readers.isWritingCopy(String(job.id))
         ? {

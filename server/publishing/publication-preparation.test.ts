@@ -224,6 +224,18 @@ test("what an automation has prepared is its owner's once they review the same",
   await own.close()
 })
 
+test("an editor that shows an automation's slideshow hears of the music that is chosen for it", async () => {
+  const own = await openPublishingRoom()
+  const music = { youtubeMusicTrackId: 'calm', youtubeMusicExcerptStart: 0 }
+  const shown = own.store.get('draft', aDraft().id)!
+  await own.publisher.prepare(await aReviewedRequest({ automationRunId: 'run', ...music }))
+  const stored = own.store.get('draft', String(shown.id))!
+  expect(stored.videoMusicSelection).toMatchObject({ trackId: 'calm' })
+  // Its next save would take the music away again, and the video studio would play another.
+  expect(String(stored.updatedAt) > String(shown.updatedAt)).toBe(true)
+  await own.close()
+})
+
 test('a planned post still goes out after an edit that no picture shows, once it is reviewed again', async () => {
   const own = await openPublishingRoom()
   const { id, reviewToken } = await own.publisher.prepare(await aReviewedRequest())

@@ -5,6 +5,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
+import { changeTime } from '../../src/models/drafts/change-time.ts'
 import { draftDigest } from '../../src/models/drafts/draft-digest.ts'
 import { draftTopic } from '../../src/models/drafts/draft-presentation.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
@@ -151,6 +152,7 @@ export function createPreparation(parts: PublisherParts) {
     return store.put<Draft>('draft', {
       ...draft,
       videoMusicSelection: normalizeVideoMusicSelection(selection),
+      updatedAt: changeTime(publications.now(), draft.updatedAt),
     })
   }
 
