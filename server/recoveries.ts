@@ -58,13 +58,6 @@ export function tidyingUp({ data, store }: ServiceCore, { media, mobile, video }
     { failure: 'Mobile command archive skipped:', run: mobile.archiveOldCommands },
     { failure: 'Cut-off uploads kept:', run: media.recover },
     { failure: 'Left-over video exports kept:', run: video.recover },
-    {
-      failure: 'Films of deleted slideshows kept:',
-      run: () =>
-        video.removeDeletedFilms(
-          new Set(store.list<{ id: string }>('draft-purge-tombstone').map(({ id }) => id)),
-        ),
-    },
     { failure: 'Abandoned AI runs kept:', run: () => removeAbandonedRuns(data) },
     {
       failure: 'Unused AI pictures kept:',

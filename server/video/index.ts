@@ -11,7 +11,6 @@ import type {
 } from '../../src/models/video/publishing-video.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import type { ServiceCore } from '../core/service-core.ts'
-import { removeDeletedFilms } from './deleted-films.ts'
 import { createExportJobs } from './export-jobs.ts'
 import { createMusicLibrary } from './music-library.ts'
 import { createMusicRoutes } from './music-routes.ts'
@@ -78,8 +77,6 @@ export function createVideo({ core, workspaceFor, refusePurged }: VideoOptions) 
       await exports.clearLeftOver()
       await clearLeftOverParts(join(data, 'youtube-videos'))
     },
-    removeDeletedFilms: (deleted: ReadonlySet<string>) =>
-      removeDeletedFilms({ dir: projects.dir, deleted, voiceOvers }),
     routes: [
       createVideoStudioRoutes({ refusePurged, changes, projects, voiceOvers, exports, music }),
       createMusicRoutes({ store, music, workspaceFor }),
