@@ -3,7 +3,7 @@ import { SLIDE_HEIGHT } from '../slide/render-formats.ts'
 import { sizingContext } from '../slide/sizing-context.ts'
 import type { Slide, SlideDesign } from '../slide/slide-types.ts'
 import { isTextRoleVisible } from '../slide/text-frames.ts'
-import { GENERATED_TEXT_AREA } from '../slide/text-placement.ts'
+import { GENERATED_TEXT_AREA, LARGEST_MARGIN } from '../slide/text-placement.ts'
 import { referenceTextBoxes, referenceTextSizing, textAlign } from '../slide/text-sizing.ts'
 
 /** New texts on a template are never set smaller, in pixels of the 1080-wide slide. */
@@ -14,8 +14,6 @@ const TITLE_SIZE = 64
 /** Of a title to its sentence. */
 const LEAST_RATIO = 1.25
 const GAP = 0.015
-/** Whatever begins further in stands beside something, and leaves a title no room. */
-const LARGEST_MARGIN = 0.12
 
 /**
  * Makes a template's frames fit for other words than its own: the title shows, leads its sentence and gets

@@ -19,6 +19,21 @@ test('the crop of a template’s photo stays with that photo', () => {
   expect(cropsOf(['/media/new.jpg'])).toEqual([undefined, undefined, undefined])
 })
 
+test('a list that an AI writes stays one, as on slides without a template', () => {
+  const texts = [
+    { title: 'Bake\nalong', body: '' },
+    { title: 'Shopping', body: 'Oats \n Milk\nEggs' },
+  ]
+  const look = lookOfSlides(
+    texts.map((text) => ({ ...text, image: '', imagePrompt: '', design: {}, layers: [] })),
+  )
+  const slides = templateSlides({ look, texts, photos: ['/media/a.jpg'], language: 'en' })
+  expect(slides.map(({ title, body }) => [title, body])).toEqual([
+    ['Bake along', ''],
+    ['Shopping', 'Oats\nMilk\nEggs'],
+  ])
+})
+
 const hidden = { bodyVisible: false }
 const bold = { bodyFontStyle: 'bold', bodyColor: '#ffffff' } as const
 const ownGrounds: { on: string; ground: SlideDesign; others: SlideDesign }[] = [

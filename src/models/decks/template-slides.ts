@@ -1,7 +1,7 @@
 import { clipText } from '../core/clip-text.ts'
 import type { JsonRecord } from '../core/json.ts'
 import { clamp } from '../core/numbers.ts'
-import { oneLine } from '../core/text.ts'
+import { inOwnLines, oneLine } from '../core/text.ts'
 import { isDarkInk, relativeLuminance } from '../design-check/contrast.ts'
 import { inLanguage } from '../slide/hyphenation.ts'
 import { dealPhotos, hasWholePhoto } from '../slide/photo-crop.ts'
@@ -162,7 +162,10 @@ export function templateSlides({ look, texts, photos, language, closing }: NewDe
   const { titleOnly } = look
   const withNextPhoto = dealPhotos(photos)
   const short = budgetDeckText(
-    texts.map(({ title, body }) => ({ title: lineOf(title), body: titleOnly ? '' : lineOf(body) })),
+    texts.map(({ title, body }) => ({
+      title: lineOf(title),
+      body: titleOnly ? '' : clipText(inOwnLines(body), LONGEST_TEXT),
+    })),
     { language, titleOnly },
   )
   const contents = looksOfContents(look, short.at(-1)?.body, closing)
@@ -205,7 +208,8 @@ export function templateSlides({ look, texts, photos, language, closing }: NewDe
   )
 }
 
-const lineOf = (text: unknown) => clipText(oneLine(text), 2000)
+const LONGEST_TEXT = 2000
+const lineOf = (text: unknown) => clipText(oneLine(text), LONGEST_TEXT)
 
 /** A last slide that shows a title alone asks its readers for something. A tip there would lose its explanation. */
 function looksOfContents(

@@ -201,6 +201,15 @@ describe('frames of a template', () => {
     }
   })
 
+  test('a long word leaves its title in line with the text below, and takes room beside it elsewhere', () => {
+    const titleLeft = (titleX: number) => {
+      const frame = { titleX, titleWidth: 0.5, titleY: 0.2, titleFontSize: 100, align: 'left' }
+      const slide = { title: 'Verdauungsbeschwerden', body: 'Text', design: frame as SlideDesign }
+      return fitDesignToSafeArea(slide, { hug: true }).design.titleX
+    }
+    expect([0.08, 0.3].map(titleLeft)).toEqual([0.08, GENERATED_TEXT_AREA.left])
+  })
+
   test('a small text is raised to a readable size, an absent size stays absent', () => {
     const slide = { title: 'Ruhe', body: 'Text', design: { titleFontSize: 20, titleY: 0.9 } as SlideDesign }
     const { design } = fitDesignToSafeArea(slide)

@@ -46,6 +46,8 @@ const MIN_HUG_WIDTH = 0.2
 /** Of a column that words are still to be fitted into. */
 const MIN_COLUMN_WIDTH = 0.3
 const ROLES: readonly TextRole[] = ['title', 'body']
+/** Whatever begins further in stands beside something, and leaves a title no room. */
+export const LARGEST_MARGIN = 0.12
 /** Where the number of a ranked title ends, which is drawn at the top of the slide. */
 const RANK_BOTTOM = 190 / SLIDE_HEIGHT
 
@@ -403,7 +405,9 @@ function fitColumn({ slide, role, area, ctx, hug }: FitRequest): Column {
   const word = longestWordWidth(ctx, slide, role)
   let column = safeFrameColumn(design, role, area)
   if (word > column.width) {
-    const width = Math.min(full.width, word)
+    // A text at the slide's left margin stays in line with the other one.
+    const isAtMargin = align === 'left' && column.x <= LARGEST_MARGIN
+    const width = Math.min(isAtMargin ? area.right - column.x : full.width, word)
     const grown = width - column.width
     const x = column.x - (align === 'center' ? grown / 2 : align === 'right' ? grown : 0)
     column = { x: roundTo(clamp(x, full.x, full.x + full.width - width), 4), width: roundTo(width, 4) }
