@@ -643,6 +643,16 @@ test('two fingers zoom the photo that is being cropped, and not the slide; one t
   for (const by of [20, 40, 60, 80]) await touch(1400 + by, 'touchMove', finger(by))
   await touch(1500, 'touchEnd')
   await stored(title, (slides) => slides[0]?.title).toBe('Coffee second')
+
+  // A finger that has drawn the tools up makes them smaller again with its next tap.
+  await page.getByRole('button', { name: 'Edit Text' }).click()
+  const grip = await cornerOf(page.getByRole('button', { name: 'Expand tools' }))
+  const drawn = (by: number) => ({ x: grip.x + grip.width / 2, y: grip.y + grip.height / 2 - by })
+  await touch(3000, 'touchStart', drawn(0))
+  for (const by of [30, 60, 90]) await touch(3000 + by, 'touchMove', drawn(by))
+  await touch(3100, 'touchEnd')
+  await page.getByRole('button', { name: 'Collapse tools' }).click()
+  await page.getByRole('button', { name: 'Expand tools' }).waitFor()
 })
 
 test('wrong input changes nothing, and what is made while the service is away is saved later', async () => {

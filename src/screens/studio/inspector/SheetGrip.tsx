@@ -25,8 +25,11 @@ export function SheetGrip(): JSX.Element {
     const by = event.clientY - start.y
     if (by < -FAR_PX) commands.update({ sheetExpanded: true })
     if (by > FAR_PX) commands.update(sheetExpanded ? { sheetExpanded: false } : { sheetOpen: false })
-    // The release of a drag is no click.
-    event.currentTarget.addEventListener('click', (click) => click.stopPropagation(), { once: true })
+    // The release of a drag is no click. A finger's brings none, and the next tap counts.
+    const grip = event.currentTarget
+    const swallow = (click: Event) => click.stopPropagation()
+    grip.addEventListener('click', swallow, { once: true })
+    setTimeout(() => grip.removeEventListener('click', swallow))
   }
   return (
     <button
