@@ -77,6 +77,18 @@ test('a closing slide shows logo, name and payoff, and can be saved', () => {
   ])
 })
 
+test('a brand that nobody has named yet is called nothing on its closing slide', () => {
+  const slideOf = (brand: string) =>
+    insertedRemixSlide({
+      entry: { purpose: 'logo-payoff' },
+      position: 3,
+      workspace: { ...workspace, brand },
+      imagePrompt: () => '',
+    })
+  expect(['My brand', 'Meine Marke'].map((brand) => slideOf(brand).title)).toEqual(['', ''])
+  expect(slideOf('My brand').body).toBe('Brot für alle')
+})
+
 test('a slide that asks to follow names the website', () => {
   const request = { position: 0, workspace, imagePrompt: () => '' }
   expect(insertedRemixSlide({ entry: { purpose: 'cta' }, ...request })).toMatchObject({

@@ -16,7 +16,7 @@ import type { ImageLayer, SlideDesign, SlideLayer, TextLayer } from '../../src/m
 import { storedSlideText } from '../../src/models/slide/stored-slide.ts'
 import { normalizedTextFrames } from '../../src/models/slide/text-frames.ts'
 import { publicBenefit } from '../../src/models/workspace/brand-benefit.ts'
-import type { Workspace } from '../../src/models/workspace/workspaces.ts'
+import { ownBrandName, type Workspace } from '../../src/models/workspace/workspaces.ts'
 
 /** Whether wishes change more than the look of all photos and the tone of all texts. */
 export function changesDeck({ order, insert, slides }: Partial<EditPlan>): boolean {
@@ -119,13 +119,14 @@ function insertedTexts(
   }
   const title = oneLine(entry.title)
   const body = oneLine(entry.body)
+  const name = ownBrandName(brand)
   const address = oneLine(website)
     .replace(/^https?:\/\//i, '')
     .replace(/^www\./i, '')
     .replace(/\/+$/, '')
   const spare = {
-    'logo-payoff': { title: brand, body: publicBenefit(benefit) },
-    cta: { title: address || brand, body: cta },
+    'logo-payoff': { title: name, body: publicBenefit(benefit) },
+    cta: { title: address || name, body: cta },
     custom: { title: '', body: '' },
   }[entry.purpose]
   return {
