@@ -10,6 +10,10 @@ import { normalizeFacetSelection, RADAR_FACETS } from '../../src/models/discover
 
 const leastViews: Readonly<Record<string, string>> = { all: '', '50k': '50000', '100k': '100000' }
 const usualLeastViews = '1000000'
+const unnarrowed = {
+  ...{ minViews: '', minLikes: '', onlyPreview: false, tab: 'all', concept: '' },
+  facets: normalizeFacetSelection({}),
+} as const
 
 /** Reads what the Discover page asks for. Nothing is refused: what can't be read falls back to its usual value. */
 export function normalizeDiscoveryQuery(params: URLSearchParams): DiscoveryQuery {
@@ -27,9 +31,10 @@ export function normalizeDiscoveryQuery(params: URLSearchParams): DiscoveryQuery
   }
   const concept = text('concept', 20)
   const jobId = text('jobId', 80)
+  const scope = oneOf('scope', DISCOVERY_SCOPES, 'search')
   return {
     q: text('q', 500).trim(),
-    scope: oneOf('scope', DISCOVERY_SCOPES, 'search'),
+    scope,
     sort: oneOf('sort', DISCOVERY_SORTS, 'views'),
     minViews: params.has('minViews')
       ? leastCount(params.get('minViews'))
@@ -52,6 +57,8 @@ export function normalizeDiscoveryQuery(params: URLSearchParams): DiscoveryQuery
     concept: isConcept(concept) ? concept : '',
     mix: flag('mix'),
     onlyJob: flag('onlyJob'),
+    // What a person saved or named shows, whatever they have narrowed their searches to.
+    ...((scope === 'saved' || scope === 'ids') && unnarrowed),
   }
 }
 
