@@ -11,8 +11,12 @@ import { normalizeFacetSelection, RADAR_FACETS } from '../../src/models/discover
 const leastViews: Readonly<Record<string, string>> = { all: '', '50k': '50000', '100k': '100000' }
 const usualLeastViews = '1000000'
 const unnarrowed = {
-  ...{ minViews: '', minLikes: '', onlyPreview: false, tab: 'all', concept: '' },
+  minViews: '',
+  minLikes: '',
+  onlyPreview: false,
+  tab: 'all',
   facets: normalizeFacetSelection({}),
+  concept: '',
 } as const
 
 /** Reads what the Discover page asks for. Nothing is refused: what can't be read falls back to its usual value. */
