@@ -120,9 +120,7 @@ export function computeDiscoverySearch({
     missingPreview: missingFound.length,
     eligibleWithoutPreview: eligible.filter(({ facts }) => !facts.hasPreview).length,
     hiddenByMetrics: matches.length - reaching.length,
-    unknownViews: query.minViews
-      ? matches.filter(({ facts }) => facts.observed.views === null).length
-      : 0,
+    unknownViews: query.minViews ? matches.filter(({ facts }) => facts.observed.views === null).length : 0,
     hiddenWithoutPreview: onlyPreview ? reaching.filter(({ facts }) => !facts.hasPreview).length : 0,
     emerging: emergingRows.length,
     emergingWithPreview: emergingPreview.length,
