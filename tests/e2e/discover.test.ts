@@ -240,6 +240,7 @@ test('a search on the platform is followed, stopped and found again; a narrowed 
   await page.getByRole('button', { name: 'Remove filter: 100K+ views' }).waitFor()
   // A closed search stays closed, though it was the last one.
   await page.getByRole('button', { name: 'Close search “night routine”' }).click()
+  expect(await field.inputValue()).toBe('morning routine')
   await page.reload()
   await page.getByRole('button', { name: 'Remove filter: 100K+ views' }).waitFor()
   expect(await page.getByRole('tab', { name: 'night routine' }).count()).toBe(0)

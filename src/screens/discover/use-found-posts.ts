@@ -152,7 +152,6 @@ export function useFoundPosts({ state, change }: DiscoverPage, research: Researc
         minPreset: 'all',
         includeRelated: true,
         onlyPreview: false,
-        dropped: [],
         scope: scope === 'all' ? 'search' : scope,
       }),
   }
