@@ -49,8 +49,6 @@ test.each([
   ['scope=all&minViews=-5&minLikes=11', []],
   ['scope=saved&saved=10000003,10000005&q=MORNING', [3, 5]],
   ['scope=ids&ids=10000003,10000004,not%20one', [3]],
-  ['radar=1&scope=saved&saved=10000003&hook=list&minLikes=11&concept=tips', [3]],
-  ['radar=1&scope=ids&ids=10000003&slides=long&concept=tips', [3]],
   ['scope=all&minPreset=all&pageSize=3&page=9', [5]],
 ])('%s finds %j', (query, found) => expect(search(query).found).toEqual(found))
 

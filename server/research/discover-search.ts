@@ -120,7 +120,9 @@ export function computeDiscoverySearch({
     missingPreview: missingFound.length,
     eligibleWithoutPreview: eligible.filter(({ facts }) => !facts.hasPreview).length,
     hiddenByMetrics: matches.length - reaching.length,
-    unknownViews: query.minViews ? matches.filter(({ facts }) => facts.observed.views === null).length : 0,
+    unknownViews: boundsOf(query).minViews
+      ? matches.filter(({ facts }) => facts.observed.views === null).length
+      : 0,
     hiddenWithoutPreview: onlyPreview ? reaching.filter(({ facts }) => !facts.hasPreview).length : 0,
     emerging: emergingRows.length,
     emergingWithPreview: emergingPreview.length,
@@ -223,7 +225,13 @@ function compareLists(left: readonly number[], right: readonly number[]): number
   return at < 0 ? 0 : left[at]! - right[at]!
 }
 
-function reachFilter({ minViews, minLikes }: DiscoveryQuery): (row: Found) => boolean {
+/** What a person saved or named shows, whatever it reached. */
+function boundsOf({ scope, minViews, minLikes }: DiscoveryQuery): { minViews: string; minLikes: string } {
+  return scope === 'saved' || scope === 'ids' ? { minViews: '', minLikes: '' } : { minViews, minLikes }
+}
+
+function reachFilter(query: DiscoveryQuery): (row: Found) => boolean {
+  const { minViews, minLikes } = boundsOf(query)
   const reaches = (count: number | null, least: string) =>
     least === '' || (count !== null && count >= Number(least))
   return ({ facts }) => reaches(facts.observed.views, minViews) && reaches(facts.likes, minLikes)

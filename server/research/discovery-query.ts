@@ -10,14 +10,6 @@ import { normalizeFacetSelection, RADAR_FACETS } from '../../src/models/discover
 
 const leastViews: Readonly<Record<string, string>> = { all: '', '50k': '50000', '100k': '100000' }
 const usualLeastViews = '1000000'
-const unnarrowed = {
-  minViews: '',
-  minLikes: '',
-  onlyPreview: false,
-  tab: 'all',
-  facets: normalizeFacetSelection({}),
-  concept: '',
-} as const
 
 /** Reads what the Discover page asks for. Nothing is refused: what can't be read falls back to its usual value. */
 export function normalizeDiscoveryQuery(params: URLSearchParams): DiscoveryQuery {
@@ -35,10 +27,9 @@ export function normalizeDiscoveryQuery(params: URLSearchParams): DiscoveryQuery
   }
   const concept = text('concept', 20)
   const jobId = text('jobId', 80)
-  const scope = oneOf('scope', DISCOVERY_SCOPES, 'search')
   return {
     q: text('q', 500).trim(),
-    scope,
+    scope: oneOf('scope', DISCOVERY_SCOPES, 'search'),
     sort: oneOf('sort', DISCOVERY_SORTS, 'views'),
     minViews: params.has('minViews')
       ? leastCount(params.get('minViews'))
@@ -61,8 +52,6 @@ export function normalizeDiscoveryQuery(params: URLSearchParams): DiscoveryQuery
     concept: isConcept(concept) ? concept : '',
     mix: flag('mix'),
     onlyJob: flag('onlyJob'),
-    // What a person saved or named shows, whatever they have narrowed their searches to.
-    ...((scope === 'saved' || scope === 'ids') && unnarrowed),
   }
 }
 
