@@ -76,6 +76,8 @@ test('whoever saved more than a thousand slideshows finds the oldest of them, to
   await page.evaluate((oldest) => {
     const ids = [oldest, ...Array.from({ length: 1000 }, (_, n) => `9${n}`)]
     localStorage.setItem('vazuved-research:bookmarks', JSON.stringify(ids))
+    // Searches are narrowed to what this post is not.
+    localStorage.setItem('radarez:vorlagen-view:v1', '{"facets":{"slides":"unknown","promotes":"shop"}}')
   }, items[0].id)
   await page.reload()
   await page.getByRole('tab', { name: /^Saved/ }).click()
@@ -131,8 +133,9 @@ test('whoever saved more slideshows than are shown at once sees the others, too'
   }
 })
 
-test('a link on the start page is read, and Discover shows its post', async () => {
+test('a link on the start page is read, and Discover shows its post, whatever searches are narrowed to', async () => {
   const { page } = await openPage(service.url)
+  await page.evaluate(() => localStorage.setItem('radarez:discover-concepts', '{"concept":"tips"}'))
   const id = '7301234567890123999'
   await page
     .getByRole('textbox', { name: 'TikTok link, niche or idea' })
@@ -240,6 +243,7 @@ test('a search on the platform is followed, stopped and found again; a narrowed 
   await page.getByRole('button', { name: 'Remove filter: 100K+ views' }).waitFor()
   // A closed search stays closed, though it was the last one.
   await page.getByRole('button', { name: 'Close search “night routine”' }).click()
+  expect(await field.inputValue()).toBe('morning routine')
   await page.reload()
   await page.getByRole('button', { name: 'Remove filter: 100K+ views' }).waitFor()
   expect(await page.getByRole('tab', { name: 'night routine' }).count()).toBe(0)

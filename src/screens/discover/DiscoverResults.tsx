@@ -22,7 +22,6 @@ import { SaveSearchForm } from './controls/SaveSearchForm.tsx'
 import { DiscoverCard } from './DiscoverCard.tsx'
 import { MatchReason } from './MoreActionsMenu.tsx'
 import { NothingFound } from './NothingFound.tsx'
-import type { Narrowing } from './narrowing.ts'
 import { resultsSource } from './results-source.ts'
 import type { DiscoverPage, DiscoverState } from './use-discover-view.ts'
 import { type FoundPosts, MOST_CARDS, PORTION } from './use-found-posts.ts'
@@ -74,7 +73,7 @@ export function DiscoverResults(props: ResultsProps): JSX.Element {
           counts={result?.concepts ?? {}}
           concept={concept}
           isMixed={state.mix}
-          onChange={(next) => change({ concept: next, dropped: [] })}
+          onChange={(next) => change({ concept: next })}
         />
       )}
       {error && (
@@ -112,10 +111,6 @@ export function DiscoverResults(props: ResultsProps): JSX.Element {
   )
 }
 
-/** A change in the panel or of a pill, as the page takes it. */
-const narrowed = (change: Partial<Narrowing>): Partial<DiscoverState> =>
-  change.facets ? { ...change, dropped: [] } : change
-
 function Controls({ page, research, found, searches }: ResultsProps): JSX.Element {
   const { t } = useLocale()
   const { state, change } = page
@@ -135,7 +130,7 @@ function Controls({ page, research, found, searches }: ResultsProps): JSX.Elemen
           <DiscoverFilterPanel
             facetCounts={result?.facets}
             narrowing={state}
-            onChange={(next) => change(narrowed(next))}
+            onChange={change}
             secondMetric={secondMetric}
             onSecondMetric={(next) => change({ secondMetric: next })}
             activeCount={activeFilters}
@@ -155,9 +150,7 @@ function Controls({ page, research, found, searches }: ResultsProps): JSX.Elemen
           onChange={(next) => change(next === 'mix' ? { mix: true } : { mix: false, ranking: next })}
         />
       </div>
-      {!isSaved && (
-        <ActiveFilterPills narrowing={state} onChange={(next) => change(narrowed(next))} onReset={resetAll} />
-      )}
+      {!isSaved && <ActiveFilterPills narrowing={state} onChange={change} onReset={resetAll} />}
     </>
   )
 }

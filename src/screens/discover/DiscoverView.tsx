@@ -38,6 +38,7 @@ export default function DiscoverView(props: DiscoverViewProps): JSX.Element {
   const { task, job, tabs, searchJobId, linkError } = research
   const isSaved = scope === 'saved'
   const showsSearch = scope === 'search' && presetQuery === null
+  const shownTabId = showsSearch && !linkFocus ? searchJobId : ''
   const isRunningHere = research.hasProgress && research.researching
   // What the filters hide was found all the same.
   const foundCount = found.result?.total || found.result?.counts.matches || 0
@@ -55,7 +56,7 @@ export default function DiscoverView(props: DiscoverViewProps): JSX.Element {
             tab={state.radarTab}
             // With one kind of posts only, it is no more than the way back from the saved ones.
             tabs={isSaved ? ['all'] : []}
-            onTab={(radarTab) => change({ radarTab, dropped: [], scope: isSaved ? 'search' : scope })}
+            onTab={(radarTab) => change({ radarTab, scope: isSaved ? 'search' : scope })}
             savedCount={found.bookmarks.ids.length}
             saved={isSaved}
             onSaved={() => change({ scope: 'saved' })}
@@ -82,7 +83,7 @@ export default function DiscoverView(props: DiscoverViewProps): JSX.Element {
       {scope === 'search' && !(isRunningHere && tabs.tabs.length === 1) && (
         <SearchTabsRow
           tabs={tabs.tabs}
-          activeId={showsSearch && !linkFocus ? searchJobId : ''}
+          activeId={shownTabId}
           runningId={research.researching && !research.isSilent && !isRunningHere && job ? job.id : ''}
           onSelect={(id) => {
             tabs.select(id)
@@ -91,7 +92,7 @@ export default function DiscoverView(props: DiscoverViewProps): JSX.Element {
           onClose={(id) => {
             tabs.close(id)
             const next = tabs.tabs.find((tab) => tab.id !== id)
-            if (id === searchJobId) research.apply(next?.query ?? keyword, null)
+            if (id === shownTabId) research.apply(next?.query ?? keyword, null)
           }}
         />
       )}

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { activeFilterList, activeMinViews, facetOptions, noFacets, relaxOneFilter } from './narrowing.ts'
+import { changedState, type DiscoverState } from './use-discover-view.ts'
 import { DEFAULT_VORLAGEN_VIEW } from './view-state.ts'
 
 test('a typed least count goes before the preset', () => {
@@ -49,4 +50,31 @@ test('filters that leave nothing go one by one: the concept, then the facets', (
   expect(dropped).toEqual(['Liste & Tipps', '8+ Slides', 'Frage-Hook'])
   const late = { counts, query: { facets: { ...noFacets, hook: 'list' } } }
   expect(relaxOneFilter(late, { ...selection, facets: { ...noFacets, hook: 'question' } })).toBeNull()
+})
+
+test('what was let go for one topic narrows the next one, unless something else was chosen since', () => {
+  const facets = { ...noFacets, hook: 'question' }
+  const chosen: DiscoverState = {
+    ...DEFAULT_VORLAGEN_VIEW,
+    facets,
+    concept: 'tips',
+    mix: true,
+    bookmarkFilter: '',
+    dropped: [],
+  }
+  let state = chosen
+  for (const query of [{ facets, concept: 'tips' }, { facets }]) {
+    const relaxed = relaxOneFilter({ query, counts: { found: 0, matches: 9 } }, state)!
+    state = changedState(state, { ...relaxed.change, dropped: [...state.dropped, relaxed.dropped] })
+  }
+  expect(state).toMatchObject({
+    facets: noFacets,
+    concept: '',
+    dropped: [{ value: 'tips' }, { value: 'question' }],
+  })
+  // Another tab, and another text in the field.
+  expect(changedState(state, { dropped: [] })).toEqual(chosen)
+  expect(changedState(state, { presetQuery: 'tea' })).toEqual({ ...chosen, presetQuery: 'tea' })
+  const other = changedState(state, { concept: 'story' })
+  expect(changedState(other, { dropped: [] })).toMatchObject({ facets: noFacets, concept: 'story' })
 })

@@ -121,6 +121,16 @@ export interface DroppedFilter {
   label: string
 }
 
+/** What was let go for one topic says nothing of the next: there, it narrows again. */
+export function withDropped<
+  View extends Pick<Selection, 'facets' | 'concept'> & { dropped: DroppedFilter[] },
+>({ facets, concept, dropped }: View): Pick<View, 'facets' | 'concept' | 'dropped'> {
+  const { concept: own = concept, ...others } = Object.fromEntries(
+    dropped.map(({ key, value }) => [key, value]),
+  )
+  return { facets: { ...facets, ...others }, concept: own, dropped: [] }
+}
+
 interface Selection {
   radarTab: string
   facets: DiscoverView['facets']

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { type ScopedStorage, scopedStorage } from '../../clients/workspace-scope.ts'
 import { recordOf } from '../../models/core/json.ts'
 import { isConcept } from '../../models/discover/concept-types.ts'
-import type { DroppedFilter } from './narrowing.ts'
+import { type DroppedFilter, withDropped } from './narrowing.ts'
 import { DEFAULT_VORLAGEN_VIEW, type DiscoverView, loadVorlagenView, saveVorlagenView } from './view-state.ts'
 
 const SCROLL_REST_MS = 100
@@ -77,13 +77,20 @@ export function useDiscoverView(keyword: string): DiscoverPage {
     state: state.presetQuery === null ? state : { ...state, linkFocus: '' },
     storage,
     restored: stored !== null,
-    change: (change) =>
-      setState((current) => {
-        const startsAnew = Object.keys(change).some((key) => !apart.includes(key))
-        // What was let go for one topic says nothing of the next.
-        const isOther = topicKeys.some((key) => key in change && change[key] !== current[key])
-        return { ...current, ...(startsAnew && { page: 1 }), ...(isOther && { dropped: [] }), ...change }
-      }),
+    change: (change) => setState((current) => changedState(current, change)),
+  }
+}
+
+export function changedState(current: DiscoverState, change: Partial<DiscoverState>): DiscoverState {
+  const startsAnew = Object.keys(change).some((key) => !apart.includes(key))
+  const isOther =
+    change.dropped?.length === 0 || topicKeys.some((key) => key in change && change[key] !== current[key])
+  const isNarrowed = 'facets' in change || 'concept' in change
+  return {
+    ...current,
+    ...(startsAnew && { page: 1 }),
+    ...(isNarrowed ? { dropped: [] } : isOther && withDropped(current)),
+    ...change,
   }
 }
 

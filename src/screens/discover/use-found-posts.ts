@@ -10,6 +10,7 @@ import { useOnDeviceRadarLabels } from './on-device-labels.ts'
 import type { DiscoverPage, DiscoverState } from './use-discover-view.ts'
 import { useScrollRestore } from './use-discover-view.ts'
 import type { Research } from './use-research.ts'
+import { DEFAULT_VORLAGEN_VIEW } from './view-state.ts'
 
 export const PORTION = 24
 export const MOST_CARDS = 240
@@ -41,25 +42,27 @@ function discoverParams(
   research: Research,
   savedIds: readonly string[],
 ): DiscoverParams {
-  const { scope, linkFocus, presetQuery, facets } = state
+  const { scope, linkFocus, presetQuery } = state
   const isSaved = scope === 'saved'
   const focus = scope === 'search' ? linkFocus : ''
   const jobId = scope === 'search' && presetQuery === null ? research.searchJobId : ''
   const flag = (on: boolean) => (on ? '1' : '')
+  // What a person saved or named shows, whatever they have narrowed their searches to.
+  const narrowing = isSaved || focus ? { ...DEFAULT_VORLAGEN_VIEW, concept: '' } : state
   return {
     radar: '1',
-    tab: isSaved ? 'all' : state.radarTab,
-    ...facets,
-    concept: isSaved ? '' : state.concept,
+    tab: narrowing.radarTab,
+    ...narrowing.facets,
+    concept: narrowing.concept,
     mix: flag(state.mix),
     ids: focus,
     q: isSaved ? state.bookmarkFilter : research.appliedQuery,
     scope: focus ? 'ids' : scope,
-    minViews: isSaved ? '' : activeMinViews(state),
-    minLikes: isSaved ? '' : state.minLikes,
+    minViews: activeMinViews(narrowing),
+    minLikes: narrowing.minLikes,
     sort: state.ranking,
     includeRelated: flag(state.includeRelated),
-    onlyPreview: flag(state.onlyPreview),
+    onlyPreview: flag(narrowing.onlyPreview),
     saved: isSaved ? savedIds.join(',') : '',
     jobId,
     onlyJob: flag(jobId !== ''),
@@ -152,7 +155,6 @@ export function useFoundPosts({ state, change }: DiscoverPage, research: Researc
         minPreset: 'all',
         includeRelated: true,
         onlyPreview: false,
-        dropped: [],
         scope: scope === 'all' ? 'search' : scope,
       }),
   }

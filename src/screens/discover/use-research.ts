@@ -115,7 +115,7 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
 
   const apply: Research['apply'] = (text, preset) => {
     stopTyping()
-    change({ searchValue: text, presetQuery: preset, linkFocus: '', scope: 'search', page: 1 })
+    change({ searchValue: text, presetQuery: preset, linkFocus: '', scope: 'search', page: 1, dropped: [] })
   }
 
   const wishOf = (text: string) => ({
@@ -151,7 +151,6 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
       scope: 'search',
       radarTab: 'all',
       facets: noFacets,
-      dropped: [],
     })
   }
 
