@@ -72,9 +72,10 @@ test('what was let go for one topic narrows the next one, unless something else 
     concept: '',
     dropped: [{ value: 'tips' }, { value: 'question' }],
   })
-  // Another tab, and another text in the field.
+  // Another tab, another text in the field, and another reach.
   expect(changedState(state, { dropped: [] })).toEqual(chosen)
   expect(changedState(state, { presetQuery: 'tea' })).toEqual({ ...chosen, presetQuery: 'tea' })
+  expect(changedState(state, { minPreset: '50k' })).toEqual({ ...chosen, minPreset: '50k' })
   const other = changedState(state, { concept: 'story' })
   expect(changedState(other, { dropped: [] })).toMatchObject({ facets: noFacets, concept: 'story' })
 })

@@ -121,7 +121,7 @@ export interface DroppedFilter {
   label: string
 }
 
-/** What was let go for one topic says nothing of the next: there, it narrows again. */
+/** What was let go for one topic, or one reach, says nothing of the next: there, it narrows again. */
 export function withDropped<
   View extends Pick<Selection, 'facets' | 'concept'> & { dropped: DroppedFilter[] },
 >({ facets, concept, dropped }: View): Pick<View, 'facets' | 'concept' | 'dropped'> {

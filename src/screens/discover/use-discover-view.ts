@@ -33,7 +33,11 @@ export interface DiscoverPage {
 /** These leave the results as they are. */
 const apart: readonly string[] = ['searchValue', 'jobId', 'secondMetric', 'dropped', 'scrollY', 'presetQuery']
 
-const topicKeys = ['presetQuery', 'jobId', 'linkFocus', 'scope'] as const
+/** These decide what there is for filters to narrow. */
+const rangeKeys = [
+  ...(['presetQuery', 'jobId', 'linkFocus', 'scope', 'includeRelated'] as const),
+  ...(['minPreset', 'minViews', 'minLikes', 'onlyPreview'] as const),
+]
 
 export function useDiscoverView(keyword: string): DiscoverPage {
   const [storage] = useState(openStorage)
@@ -84,7 +88,7 @@ export function useDiscoverView(keyword: string): DiscoverPage {
 export function changedState(current: DiscoverState, change: Partial<DiscoverState>): DiscoverState {
   const startsAnew = Object.keys(change).some((key) => !apart.includes(key))
   const isOther =
-    change.dropped?.length === 0 || topicKeys.some((key) => key in change && change[key] !== current[key])
+    change.dropped?.length === 0 || rangeKeys.some((key) => key in change && change[key] !== current[key])
   const isNarrowed = 'facets' in change || 'concept' in change
   return {
     ...current,
