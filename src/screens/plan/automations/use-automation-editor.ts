@@ -15,6 +15,7 @@ import { AppError, messageOf } from '../../../models/core/app-error.ts'
 import { listOf } from '../../../models/core/json.ts'
 import { normalizeCreatorOptions } from '../../../models/creator/creator-looks.ts'
 import type { SlideFormat } from '../../../models/decks/slide-format.ts'
+import type { ContentLanguage } from '../../../models/language/content-language.ts'
 import {
   AUTOMATION_CHANNELS,
   type Automation,
@@ -294,7 +295,7 @@ export function useAutomationEditor({
       setClosing(text)
       change({ cta: { ...value.cta, text } })
     },
-    setLanguage: (language: string) =>
+    setLanguage: (language: ContentLanguage) =>
       change({ language, cta: { ...value.cta, text: closingIn(language, closing) } }),
     issues,
     isChanged: content !== savedContent,
