@@ -38,6 +38,21 @@ test('a collection holds each photo once and never more than it may', async () =
   expect((await ask(`/${id}/delete`, {})).status).toBe(200)
 })
 
+test('removed photos that are taken back stand where they were: the first is on the cover', async () => {
+  const { id } = (await ask('', { name: 'Zurück' })).body
+  const { items } = (await ask(`/${id}/add`, { items: photos(4) })).body
+  const remove = (place: number, takeBack = false) =>
+    ask(`/${id}/remove`, { itemIds: [items[place].id], takeBack })
+  await remove(0)
+  await remove(1)
+  await ask(`/${id}/add`, { items: photos(1, 4) })
+  await remove(1, true)
+  await remove(0, true)
+  const { body } = await remove(0, true)
+  expect(body.items.slice(0, 4)).toEqual(items)
+  expect(body.items).toHaveLength(5)
+})
+
 test('own photos make slideshows, however many collections there are already', async () => {
   await service.request('/api/workspaces', { body: { id: 'photographer', name: 'Photographer' } })
   const create = async (body: object) => (await ask('', body, 'photographer')).status

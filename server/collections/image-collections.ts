@@ -20,6 +20,8 @@ import { newIdFor } from '../core/new-id.ts'
 import type { PinDownload } from './pin-download.ts'
 
 const KIND = 'image-collection'
+/** More than anybody takes back. */
+const KEPT_REMOVED = 20
 const photoAddress = /^\/media\/[\w.-]+\.(?:png|jpe?g|webp)$/i
 
 interface ImageCollectionsOptions {
@@ -37,6 +39,7 @@ export interface ImageCollections {
   remove(id: string, workspaceId: string): ImageCollection
   /** Adds photos that are stored already. */
   add(id: string, workspaceId: string, input: JsonRecord): ImageCollection
+  /** With `takeBack`, those that were removed stand where they were. */
   removeItems(id: string, workspaceId: string, input: JsonRecord): ImageCollection
   importPins(id: string, workspaceId: string, input: JsonRecord): Promise<PinImport>
   /** Refuses a collection that isn't there or belongs to another brand. */
@@ -143,10 +146,22 @@ export function createImageCollections({
       return append(collection, items)
     },
 
-    removeItems(id, workspaceId, { itemIds }) {
+    removeItems(id, workspaceId, { itemIds, takeBack }) {
       const collection = owned(id, workspaceId)
-      const removed = new Set(Array.isArray(itemIds) ? itemIds.map(textForm) : [])
-      return save(collection, { items: collection.items.filter((item) => !removed.has(item.id)) })
+      const { items, removed = [] } = collection
+      const named = new Set(Array.isArray(itemIds) ? itemIds.map(textForm) : [])
+      const others = <Item extends CollectionItem>(some: readonly Item[]) =>
+        some.filter((item) => !named.has(item.id))
+      if (takeBack === true) {
+        const all = [...items]
+        for (const { place, ...item } of removed) {
+          const isBack = items.some(({ url }) => url === item.url)
+          if (named.has(item.id) && !isBack) all.splice(place, 0, item)
+        }
+        return save(collection, { items: all, removed: others(removed) })
+      }
+      const gone = items.flatMap((item, place) => (named.has(item.id) ? [{ ...item, place }] : []))
+      return save(collection, { items: others(items), removed: [...removed, ...gone].slice(-KEPT_REMOVED) })
     },
 
     async importPins(id, workspaceId, input) {

@@ -103,6 +103,18 @@ for (const { job, becomes } of endings) {
   })
 }
 
+test('a long idea for a picture stays whole when another slide is edited, also where its card is cut at a blank', async () => {
+  const { storyboards, planner, plan } = setUp()
+  const imagePrompt = `${'x'.repeat(599)} and a lamp`
+  const slides = cardsFromCreatorPlan({ slides: ['A', 'B'].map((title) => ({ title, imagePrompt })) })
+  planner.mockResolvedValue({ slides, plannerState: null, engine: null })
+  const { id } = await plan()
+  storyboards.update(id, 'main', { slides: [{ id: slides[0]?.id }, { id: slides[1]?.id, title: 'C' }] })
+  expect(approvedCreatorPlan(storyboards.read(id, 'main'))).toMatchObject({
+    slides: [{ imagePrompt }, { imagePrompt }],
+  })
+})
+
 test('a build starts only from what was approved, and every edit takes the approval back', async () => {
   const { storyboards, plan } = setUp()
   const { id, slides } = await plan()

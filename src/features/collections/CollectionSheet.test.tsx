@@ -47,7 +47,7 @@ test('a photo that was removed by mistake is taken back', async () => {
     .poll(() => sent)
     .toEqual([
       ['/api/collections/ic-1/remove', { itemIds: ['im-1'] }],
-      ['/api/collections/ic-1/add', { items: [{ url: '/media/a.png', source: 'upload', alt: 'Balkon' }] }],
+      ['/api/collections/ic-1/remove', { itemIds: ['im-1'], takeBack: true }],
     ])
   // What was removed before the whole collection went has no place to come back to.
   await page.getByRole('button', { name: 'Entfernen' }).click()

@@ -30,6 +30,7 @@ import {
   deleteCollection,
   removeFromCollection,
   renameCollection,
+  takeBackRemoval,
 } from './collections-client.ts'
 import { PhotoInput } from './PhotoInput.tsx'
 import { collectPhotos, uploadProblem } from './upload-photos.ts'
@@ -107,12 +108,12 @@ export function CollectionSheet({
     for (const notice of removals.current) if (notice) closeToast(notice)
     onClose()
   }
-  const removePhoto = async ({ id: photo, url, source, alt }: CollectionItem) => {
+  const removePhoto = async ({ id: photo }: CollectionItem) => {
     const road = roadToBrand()
     if (!(await run('remove', async () => void (await removeFromCollection(id, [photo]))))) return
     const takeBack = async () => {
       try {
-        await addToCollection(id, [{ url, source, alt }], road)
+        await takeBackRemoval(id, [photo], road)
         await onChanged()
       } catch (error) {
         showToast({ message: messageOf(error), tone: 'error' })

@@ -36,10 +36,13 @@ export const deleteCollection = (id: string) => change<{ deleted: true }>(id, 'd
 /** Adds photos that are stored already. */
 export const addToCollection = (
   id: string,
-  items: (Pick<CollectionItem, 'url' | 'source'> & Partial<Pick<CollectionItem, 'alt'>>)[],
+  items: Pick<CollectionItem, 'url' | 'source'>[],
   road?: BrandRoad,
 ) => change(id, 'add', { items }, road)
 export const removeFromCollection = (id: string, itemIds: string[]) => change(id, 'remove', { itemIds })
+/** They stand where they were. */
+export const takeBackRemoval = (id: string, itemIds: string[], road: BrandRoad) =>
+  change(id, 'remove', { itemIds, takeBack: true }, road)
 
 export function importPins(id: string, pins: readonly Pin[], road?: BrandRoad): Promise<PinImport> {
   const wanted = pins.map(({ pinUrl, imageUrl, fallbackUrl, alt }) => ({

@@ -20,6 +20,8 @@ export interface ImageCollection {
   name: string
   /** In the order in which they were added. */
   items: CollectionItem[]
+  /** Those that were taken out last, each with the place that it had. */
+  removed?: (CollectionItem & { place: number })[]
   /** When each photo was last used, by address: a higher number is later. */
   usage?: Record<string, number>
   useSeq?: number

@@ -39,7 +39,9 @@ export function approvedCreatorPlan({ slides, plannerState }: Storyboard): JsonR
  */
 function approvedPicture({ imageIdea, raw, ...card }: StoryboardCard): Partial<PreparedSlide> {
   const planned = textForm(raw?.imagePrompt)
-  if (imageIdea && imageIdea !== cardText(planned, IMAGE_IDEA_LENGTH)) return { imagePrompt: imageIdea }
+  // Where it was cut at a blank, that goes with the next edit.
+  const shown = cardText(planned, IMAGE_IDEA_LENGTH).trimEnd()
+  if (imageIdea && imageIdea.trimEnd() !== shown) return { imagePrompt: imageIdea }
   const { title, body } = cardTexts(recordOf(raw))
   const isReworded = card.title !== title || card.body !== body
   return { imagePrompt: planned, ...(isReworded && { sceneWords: { title, body } }) }

@@ -1,10 +1,11 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { refreshAiSetup } from '../../../clients/ai-setup.ts'
 import { type AutomationInput, automationDefaults } from '../../../clients/automations-client.ts'
 import { OPEN_SETUP_EVENT } from '../../../clients/setup-marks.ts'
 import { userTimeZone } from '../../../clients/user-time-zone.ts'
+import type { ImageCollection } from '../../../models/collections/image-collection.ts'
 import type { PostingRhythm } from '../../../models/planning/posting-rhythm.ts'
 import { AutomationEditor } from './AutomationEditor.tsx'
 
@@ -17,6 +18,7 @@ async function openEditor(
   configured: Record<string, boolean> = {},
   setup: object = { preferences: { textProvider: 'openai', imageProvider: 'openai' } },
   rhythms: PostingRhythm[] = [],
+  collections: ImageCollection[] = [],
 ) {
   vi.stubGlobal('fetch', async (address: string) =>
     Response.json(String(address).includes('ai/providers') ? setup : { configured, statuses: {} }),
@@ -30,7 +32,7 @@ async function openEditor(
   })
   const initial = { ...defaults, ...change }
   const onClose = vi.fn()
-  const none = { collections: [], formats: [], rhythms, nextTopic: null, automationId: null }
+  const none = { collections, formats: [], rhythms, nextTopic: null, automationId: null }
   const unused = { onSaved() {}, onRhythmSaved() {}, onEditTimes() {}, onOpenDraft() {} }
   const reads = { readState: async () => null, reloadCollections: async () => {} }
   await render(<AutomationEditor {...none} {...unused} {...reads} initial={initial} onClose={onClose} />)
@@ -78,4 +80,30 @@ test('posting times that were saved elsewhere name their place: nobody there liv
   await page.getByRole('button', { name: /Prüfen/ }).click()
   await expect.element(page.getByRole('checkbox', { name: '8:30 · Kiritimati' })).toBeInTheDocument()
   await expect.element(page.getByRole('checkbox', { name: '18:00', exact: true })).toBeInTheDocument()
+})
+
+test('the first slide and the others keep their own photos when some are added, or the same for all are tried', async () => {
+  const collections = ['Andere', 'Cover', 'Rest'].map((name) => ({
+    ...{ id: `ic-${name}`, name },
+    items: [{ id: name, url: `/api/vault/${name}.jpg`, source: 'upload' }],
+  })) as ImageCollection[]
+  const photos = { images: 'collection' as const, collections: { hook: 'ic-Cover', body: 'ic-Rest' } }
+  await openEditor(photos, {}, undefined, [], collections)
+  await page.getByRole('button', { name: /Look/ }).click()
+  const rest = page
+    .getByRole('radiogroup', { name: 'Alle weiteren Slides' })
+    .getByRole('radio', { name: /Rest/ })
+  const same = page.getByRole('switch', { name: 'Gleiche Bilder für alle Slides' })
+  await same.click()
+  await expect.element(rest).not.toBeInTheDocument()
+  await same.click()
+  await expect.element(rest).toBeChecked()
+
+  const stored = vi.fn(async (_address: string) => Response.json({ url: '/api/vault/new.jpg' }))
+  vi.stubGlobal('fetch', stored)
+  const chooser = document.querySelector('.automation-step input[type="file"]')!
+  await userEvent.upload(chooser, new File(['photo'], 'new.jpg', { type: 'image/jpeg' }))
+  await expect.poll(() => String(stored.mock.lastCall?.[0])).toContain('ic-Cover/add')
+  await expect.element(page.getByRole('button', { name: /Fotos hierher ziehen/ })).toBeEnabled()
+  await expect.element(rest).toBeChecked()
 })

@@ -41,7 +41,12 @@ export function CollectionPicker({
     >
       {collections.map(({ id, name, items }) => (
         <div key={id}>
-          <button type="button" role="radio" aria-checked={id === value} onClick={() => onPick(id)}>
+          <button
+            type="button"
+            role="radio"
+            aria-checked={id === value}
+            onClick={() => id !== value && onPick(id)}
+          >
             <CollectionMosaic items={items} />
             <strong>{name}</strong>
             <small>{items.length === 1 ? t('1 Bild') : t('{n} Bilder', { n: items.length })}</small>

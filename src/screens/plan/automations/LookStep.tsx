@@ -2,7 +2,7 @@ import './LookStep.css'
 import { Minus, Plus, TriangleAlert, Upload } from 'lucide'
 import { type JSX, useRef, useState } from 'react'
 import { aiBilling, aiKeyStatus, useAiSetup } from '../../../clients/ai-setup.ts'
-import { type AutomationInput, closingIn } from '../../../clients/automations-client.ts'
+import type { AutomationInput } from '../../../clients/automations-client.ts'
 import { useBrandContentLanguage } from '../../../clients/brand-content-language.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { mayAsk } from '../../../clients/may-ask.ts'
@@ -222,10 +222,7 @@ export function LookStep({ editor, formats, collections, reloadCollections }: Lo
           title="Sprache der Beiträge"
           value={value.language === brandLanguage ? null : value.language}
           brandLanguage={brandLanguage}
-          onChange={(picked) => {
-            const language = picked ?? brandLanguage
-            change({ language, cta: { ...cta, text: closingIn(language, cta.text) } })
-          }}
+          onChange={(picked) => editor.setLanguage(picked ?? brandLanguage)}
         />
       </div>
       <div className="automation-closing">
@@ -239,7 +236,7 @@ export function LookStep({ editor, formats, collections, reloadCollections }: Lo
             required
             maxLength={120}
             value={cta.text}
-            onChange={(text) => change({ cta: { ...cta, text } })}
+            onChange={editor.setClosing}
           />
         )}
         {cta.enabled && images === 'ai' && (
@@ -258,7 +255,8 @@ export function LookStep({ editor, formats, collections, reloadCollections }: Lo
             setSearchFor(null)
             await reloadCollections()
             setSource('pinterest')
-            link(collection.id)
+            // More photos for the first slide, or for the rest, leave the others theirs.
+            if (!Object.values(value.collections ?? {}).includes(collection.id)) link(collection.id)
             setProblem(
               failed.length > 0 ? t('{n} Bilder konnten nicht geladen werden.', { n: failed.length }) : '',
             )
@@ -327,7 +325,8 @@ function UploadSource({ editor, collections, reloadCollections }: Omit<LookStepP
       const photos = await collectPhotos(files, id ? { id } : { newName })
       if (photos.collectionId) {
         await reloadCollections()
-        change(linked(value, photos.collectionId))
+        // Those that are added to the first slide's leave the others theirs.
+        if (!id) change(linked(value, photos.collectionId))
       }
       setProblem(uploadProblem(photos, t))
     } catch (error) {
@@ -363,9 +362,13 @@ function ChosenPhotos({
   const { urls, total } = chosenImages(value, collections, { limit: SHOWN_PHOTOS })
   const { hook = '', body = '' } = value.collections ?? {}
   const isSplit = splitBackgrounds(value)
+  /** What the other slides had last for themselves. */
+  const [lastBody, setLastBody] = useState(body)
+  if (isSplit && lastBody !== body) setLastBody(body)
   const setSame = (same: boolean) => {
     if (same) return onLink(hook || body)
-    const other = collections.find((collection) => collection.id !== hook && hasPhotos(collection))
+    const others = collections.filter((collection) => collection.id !== hook && hasPhotos(collection))
+    const other = others.find(({ id }) => id === lastBody) ?? others[0]
     if (other) onLink(other.id, 'body')
   }
   return (

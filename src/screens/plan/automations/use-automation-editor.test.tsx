@@ -124,3 +124,20 @@ test('photos of their own stay when a template is taken off to choose another, o
   await act(() => result.current.changeSource('collections'))
   expect(result.current).toMatchObject({ source: 'collections', value: photos })
 })
+
+test('whoever looks at another language, and at automatic posting, leaves an automation as it was', async () => {
+  const initial: AutomationInput = {
+    ...saved,
+    ...{ language: 'de', delivery: 'approval', autopilot: null },
+    cta: { enabled: true, text: 'Mehr in My shop' },
+  }
+  const { result, act } = await renderHook(() =>
+    useAutomationEditor({ ...props, initial, automationId: 'a7', formats: null, onSaved() {} }),
+  )
+  await act(() => result.current.setLanguage('fr'))
+  expect(result.current.value.cta.text).toBe('My shop')
+  await act(() => result.current.setLanguage('de'))
+  await act(() => result.current.setAutopilot({}))
+  await act(() => result.current.setAutopilot())
+  expect(result.current).toMatchObject({ value: initial, isChanged: false })
+})

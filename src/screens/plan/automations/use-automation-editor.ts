@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import {
   type AutomationInput,
+  closingIn,
   createAutomation,
   resumeAutomation,
   runAutomation,
@@ -14,6 +15,7 @@ import { AppError, messageOf } from '../../../models/core/app-error.ts'
 import { listOf } from '../../../models/core/json.ts'
 import { normalizeCreatorOptions } from '../../../models/creator/creator-looks.ts'
 import type { SlideFormat } from '../../../models/decks/slide-format.ts'
+import type { ContentLanguage } from '../../../models/language/content-language.ts'
 import {
   AUTOMATION_CHANNELS,
   type Automation,
@@ -94,7 +96,7 @@ const READY_SOURCES: readonly BackgroundSource[] = ['starter', 'collections', 'a
 export const isOffered = (source: BackgroundSource): boolean =>
   mayAsk('collections') || READY_SOURCES.includes(source)
 
-const withoutAutopilot = { delivery: 'approval', autopilotConsent: false, autopilot: null } as const
+const withoutAutopilot = { delivery: 'approval', autopilotConsent: undefined, autopilot: null } as const
 
 const channelsWithoutTimes = (channels: readonly AutomationChannel[], rhythms: readonly PostingRhythm[]) =>
   channels.filter(
@@ -143,6 +145,8 @@ export function useAutomationEditor({
     const stored = backgroundSourceOf(initial, collections)
     return isOffered(stored) ? stored : 'collections'
   })
+  /** As it was last written: not every language has the words before the brand's name. */
+  const [closing, setClosing] = useState(initial.cta.text)
   /** What was chosen of each source that was left for another, the last one at the end. */
   const [leftPhotos] = useState(() => new Map<BackgroundSource, ChosenPhotos>())
   const [testRun, setTestRun] = useState<TestRun | null>(null)
@@ -287,6 +291,12 @@ export function useAutomationEditor({
         change({ look, ...photos })
       }
     },
+    setClosing(text: string): void {
+      setClosing(text)
+      change({ cta: { ...value.cta, text } })
+    },
+    setLanguage: (language: ContentLanguage) =>
+      change({ language, cta: { ...value.cta, text: closingIn(language, closing) } }),
     issues,
     isChanged: content !== savedContent,
     followsTimes,
