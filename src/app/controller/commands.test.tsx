@@ -27,6 +27,7 @@ import { hasPendingImages } from '../../models/editor/slide-operations.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { normalizeBrief } from '../../models/storyboard/storyboard-brief.ts'
 import type { PublicStoryboard } from '../../models/storyboard/storyboard-cards.ts'
+import { leaveFor, openWithin } from '../../screens/settings/settings-section.ts'
 import { careForOpenDraft } from '../open-draft/care-for-open-draft.ts'
 import { createDraftSetters } from '../open-draft/draft-setters.ts'
 import { followStoredDraft } from '../open-draft/follow-stored-draft.ts'
@@ -2501,6 +2502,15 @@ test('"Back" from a text that the menu opened leads to the section of the settin
   await expect.poll(() => location.hash).toBe('#settings?section=ai')
   app.commands.openSettings('brand')
   expect(location.hash).toBe('#settings?section=brand')
+})
+
+test('on a phone, “Settings” above the privacy text leads back to their list, not to “About”', async () => {
+  app.commands.openSettings()
+  const { index } = history.state
+  openWithin('', 'about')
+  openWithin('about', 'privacy')
+  leaveFor('')
+  await expect.poll(() => [location.hash, history.state.index]).toEqual(['#settings', index])
 })
 
 test('a step back to a new slideshow that is still empty leads to it, not to the last draft', () => {
