@@ -1,11 +1,15 @@
-import { type FormEvent, type JSX, useEffect, useRef } from 'react'
+import { type FormEvent, type JSX, useEffect, useRef, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { BrandWebsiteFill } from '../../features/brand/BrandWebsiteFill.tsx'
 import { ContentLanguageSetting } from '../../features/language/ContentLanguageSetting.tsx'
 import { BrandAvatar } from '../../kit/brand-marks.tsx'
-import { TextField } from '../../kit/TextField.tsx'
+import { TextArea, TextField } from '../../kit/TextField.tsx'
 import type { JsonRecord } from '../../models/core/json.ts'
 import { CONTENT_LANGUAGE_AUTO } from '../../models/language/content-language.ts'
+
+/** Enough for whoever says it here. */
+const SHORT_BENEFIT = 300
+const LONGEST_BENEFIT = 1000
 
 export interface SetupBrand {
   brand: string
@@ -34,6 +38,9 @@ export function SetupBrandStep({
   const { profile, contentLanguage } = value
   const brand: JsonRecord = { ...stored, ...profile }
   const hasLanguage = contentLanguage !== CONTENT_LANGUAGE_AUTO
+  /** Said at length in the settings or by a website, it can be added to all the same. */
+  const [isLong, setLong] = useState(false)
+  if (!isLong && value.benefit.length > SHORT_BENEFIT) setLong(true)
   const form = useRef<HTMLFormElement>(null)
   useEffect(() => {
     if (isNameless) form.current?.querySelector('input')?.focus()
@@ -62,13 +69,19 @@ export function SetupBrandStep({
         error={isNameless && t('Gib deiner Marke einen Namen.')}
         onChange={(brand) => onChange({ ...value, brand })}
       />
-      <TextField
+      <TextArea
         label={t('Worüber postest du?')}
-        maxLength={300}
+        rows={1}
+        maxLength={isLong ? LONGEST_BENEFIT : SHORT_BENEFIT}
         placeholder={t('Zum Beispiel: ruhige Morgenroutinen für Studierende')}
         hint={t('Ein kurzer Satz reicht.')}
         value={value.benefit}
         onChange={(benefit) => onChange({ ...value, benefit })}
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter' || event.shiftKey) return
+          event.preventDefault()
+          form.current?.requestSubmit()
+        }}
       />
       <ContentLanguageSetting
         value={value.contentLanguage}

@@ -1,7 +1,7 @@
 import '../../kit/tokens.css'
 import { useState } from 'react'
 import { afterEach, expect, test, vi } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { Modal } from '../../kit/Modal.tsx'
 import SetupWizard from './SetupWizard.tsx'
@@ -53,4 +53,23 @@ test('whoever changes what their brand is about keeps the name that another wind
   await page.getByLabelText('Worüber postest du?').fill('Tee aus Assam')
   await page.getByRole('button', { name: 'Weiter', exact: true }).click()
   await expect.poll(() => save.mock.lastCall).toEqual([{ benefit: 'Tee aus Assam' }])
+})
+
+test('what a brand is about can be added to, however long the settings or a website say it', async () => {
+  vi.stubGlobal('fetch', async () => Response.json({}))
+  const save = vi.fn(async (_fields: { benefit?: string }) => {})
+  const benefit = `Tee aus Assam\n${'Jede Woche frisch. '.repeat(20)}`
+  const brand = {
+    brand: 'Luna',
+    benefit,
+    language: 'de',
+    brandLanguage: 'de',
+    contentLanguage: 'de',
+  } as const
+  await render(
+    <SetupWizard brand={brand} firstStep="brand" onSaveBrand={save} onCreate={onCreate} onClose={() => {}} />,
+  )
+  await userEvent.type(page.getByLabelText('Worüber postest du?'), 'Seit 1990.{Enter}')
+  await expect.poll(() => save.mock.lastCall?.[0].benefit).toContain('Seit 1990.')
+  expect(save.mock.lastCall?.[0].benefit?.split('\n')).toHaveLength(2)
 })
