@@ -9,7 +9,7 @@ import { withDesign, withLayer, withNewWords } from './deck-operations.ts'
 import { type EditorCommandName, leadToTools } from './editor-shortcuts.ts'
 import type { EditorCommands } from './editor-state.ts'
 import { createElementCommands } from './element-commands.ts'
-import { createSizing, createTyping, reword } from './element-texts.ts'
+import { createTextChanges, reword } from './element-texts.ts'
 import type { EditorHost, OpenDeck } from './open-deck.ts'
 import { createSelectionCommands } from './selection-commands.ts'
 import { createSlideCommands } from './slide-commands.ts'
@@ -18,7 +18,8 @@ import { createStyleCommands } from './style-commands.ts'
 /** Everything that can be done in the editor, for buttons, panels and keys alike. */
 export function createEditorCommands(host: EditorHost, deck: OpenDeck): EditorCommands {
   const selection = createSelectionCommands(host, deck)
-  const elements = createElementCommands(host, deck)
+  const texts = createTextChanges(deck)
+  const elements = createElementCommands(host, deck, texts.typeText)
   const ai = createAiCommands(host, deck)
   const history = host.history
   /** Others may have filled the place of a slide that would come back. */
@@ -56,8 +57,7 @@ export function createEditorCommands(host: EditorHost, deck: OpenDeck): EditorCo
     },
     goTo: deck.goTo,
     changeSlides: deck.changeSlides,
-    typeText: createTyping(deck),
-    sizeText: createSizing(deck),
+    ...texts,
     proposeHook: (text) => deck.changeSlide((slide) => reword(slide, 'title', text), 0),
     changeSlide: (change) => deck.changeSlide(change),
     updateSlide: (patch, index) =>

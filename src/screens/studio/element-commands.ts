@@ -45,7 +45,7 @@ import {
   isCopiedPicture,
   pasteElements,
 } from './element-clipboard.ts'
-import { createTyping, textLength } from './element-texts.ts'
+import { textLength } from './element-texts.ts'
 import { type EditorHost, groundOf, type OpenDeck } from './open-deck.ts'
 import { copyElementStyle, pasteElementStyle } from './style-copy.ts'
 import { checkedPlatform } from './use-deck-checks.ts'
@@ -85,13 +85,16 @@ export async function aspectOf(item: StickerPayload): Promise<number> {
 }
 
 /** Adds, copies, places and removes what lies on a slide. Each is an undo step of its own. */
-export function createElementCommands(host: EditorHost, deck: OpenDeck): ElementCommands {
+export function createElementCommands(
+  host: EditorHost,
+  deck: OpenDeck,
+  typeText: EditorCommands['typeText'],
+): ElementCommands {
   const replaceSlide = (change: (slide: Slide) => Slide) => {
     deck.seal()
     deck.changeSlide(change)
   }
   const hasRoom = () => (deck.slide()?.layers.length ?? MAX_LAYERS) < MAX_LAYERS
-  const typeText = createTyping(deck)
   /** All that is selected, one or several. */
   const selection = () => {
     const multi = deck.multi()

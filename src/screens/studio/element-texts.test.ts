@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { sizingContext } from '../../models/slide/sizing-context.ts'
 import type { Slide, TextRole } from '../../models/slide/slide-types.ts'
-import { createSizing, createTyping, reword, writeElementText } from './element-texts.ts'
+import { createTextChanges, reword, writeElementText } from './element-texts.ts'
 import { createOpenDeck, type EditorHost } from './open-deck.ts'
 
 vi.mock('../../render/page-fonts.ts', () => ({ measureContext: sizingContext }))
@@ -38,7 +38,7 @@ test('a letter that is typed and deleted again leaves the slide as it was', () =
     layers: [],
   }
   const deck = deckOf(slide)
-  const typeText = createTyping(deck)
+  const { typeText } = createTextChanges(deck)
   for (const title of ['Ton', 'Tone', 'Ton', 'To']) typeText('title', title)
   expect(deck.slide()).toEqual(slide)
 
@@ -53,7 +53,7 @@ test('a heading that grows moves the text below it, and lets it back as it gets 
   const texts = { title: 'Savings', body: 'Move 20 over', image: '', imagePrompt: '', layers: [] }
   const places = (own: Slide['design'], titles: string[], words = texts) => {
     const deck = deckOf({ ...words, design: { ...design, ...own } })
-    const typeText = createTyping(deck)
+    const { typeText } = createTextChanges(deck)
     return titles.map((title) => {
       typeText('title', title)
       return deck.slide()?.design?.bodyY
@@ -66,11 +66,18 @@ test('a heading that grows moves the text below it, and lets it back as it gets 
   expect(places({}, [long], { ...texts, title: '', body: '' })).toEqual([moved])
   expect(places({ bodyLocked: true }, [long])).toEqual([0.19])
   const deck = deckOf({ ...texts, title: long, design: { ...design, titleHeight: 0.3, bodyY: 0.42 } })
-  const sizeText = createSizing(deck)
+  const { sizeText } = createTextChanges(deck)
   sizeText('title', 120)
   expect(deck.slide()?.design?.bodyY).toBeGreaterThan(0.5)
   sizeText('title', 76)
   expect(deck.slide()?.design).toEqual({ ...design, titleHeight: 0.3, bodyY: 0.42 })
+  // Somebody wrote the text, too, before they shortened the heading.
+  const written = deckOf({ ...texts, design })
+  const { typeText } = createTextChanges(written)
+  typeText('title', long)
+  typeText('body', 'Move 30 over')
+  typeText('title', texts.title)
+  expect(written.slide()?.design?.bodyY).toBe(0.19)
   // It lay over it before, or stood above it.
   expect([places({ bodyY: 0.12 }, [long]), places({ bodyY: 0.05 }, [long])]).toEqual([[0.12], [0.05]])
 })

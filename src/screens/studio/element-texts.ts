@@ -9,6 +9,7 @@ import {
   keepFrameInside,
 } from '../../models/editor/frame-fitting.ts'
 import { elementBounds, elementBox, isBaseId, layerOf, textOf } from '../../models/editor/slide-elements.ts'
+import { createSlideKeys } from '../../models/editor/slide-keys.ts'
 import { layerTextSizing } from '../../models/slide/layer-sizing.ts'
 import { SLIDE_HEIGHT } from '../../models/slide/render-formats.ts'
 import { carryColors } from '../../models/slide/rich-text.ts'
@@ -101,15 +102,43 @@ function endOfHeading(slide: Slide): number {
   return box.y + (fit.lines.length * fit.size * textTypography.lineHeight) / SLIDE_HEIGHT
 }
 
-/** A heading that has grown moves the text below it, also one that is still to be written, as far as there is room. */
-function withTextBelow(before: Slide, slide: Slide): Slide {
+/** Where a text would stand on the open slide, had no heading moved it to where it is. */
+interface Homes {
+  of(y: number): number
+  keep(y: number, home: number): void
+}
+
+function createHomes(deck: OpenDeck): Homes {
+  const keys = createSlideKeys()
+  deck.follow(keys.follow)
+  const homes = new Map<string, number>()
+  const placeOf = (y: number) => `${keys.follow(deck.slides())[deck.index()]} ${y}`
+  return {
+    of: (y) => homes.get(placeOf(y)) ?? y,
+    keep: (y, home) => void homes.set(placeOf(y), home),
+  }
+}
+
+/**
+ * A heading that has grown moves the text below it, also one that is still to be written, as far as there is room. A
+ * text that was moved so, and not by hand since, goes back as the heading gets smaller.
+ */
+function withTextBelow(before: Slide, slide: Slide, homes: Homes): Slide {
   const { design } = slide
   const body = elementBox(slide, 'body')
   if (!design || !body || body.locked || design.bodyVisible === false || !measureContext()) return slide
-  const gap = body.y - endOfHeading(before)
-  const wanted = endOfHeading(slide) + Math.min(gap, WIDEST_GAP)
-  const y = roundTo(Math.min(wanted, elementBounds('body').bottom - body.height), 4)
-  return gap < 0 || y <= body.y ? slide : { ...slide, design: { ...design, bodyY: y } }
+  const ends = { before: endOfHeading(before), now: endOfHeading(slide) }
+  const gap = body.y - ends.before
+  if (gap < 0) return slide
+  const home = homes.of(body.y)
+  const isBack = ends.now < ends.before
+  const wanted = ends.now + (isBack ? gap : Math.min(gap, WIDEST_GAP))
+  const place = roundTo(Math.min(wanted, elementBounds('body').bottom - body.height), 4)
+  const nearest = isBack ? home : body.y
+  const y = place - nearest < SMALLEST_CHANGE ? nearest : place
+  if (y === body.y) return slide
+  if (y !== home) homes.keep(y, home)
+  return { ...slide, design: { ...design, bodyY: y } }
 }
 
 type TextChange<Value> = (id: string, value: Value) => void
@@ -120,6 +149,7 @@ type TextChange<Value> = (id: string, value: Value) => void
  */
 function createChange<Value>(
   deck: OpenDeck,
+  homes: Homes,
   change: (slide: Slide, id: string, value: Value) => Slide,
 ): TextChange<Value> {
   let last: { id: string; before: Slide; slide: Slide | undefined } | null = null
@@ -129,21 +159,26 @@ function createChange<Value>(
     // Anything else that has changed the slide since stays.
     const before = last?.id === id && last.slide === slide ? last.before : slide
     const changed = change(before, id, value)
-    const placed = id === 'title' && changed !== before ? withTextBelow(before, changed) : changed
+    const placed = id === 'title' && changed !== before ? withTextBelow(before, changed, homes) : changed
     deck.changeSlides((slides) => slides.with(deck.index(), placed))
     last = { id, before, slide: deck.slide() }
   }
 }
 
-export const createTyping = (deck: OpenDeck): TextChange<string> =>
-  createChange(deck, (slide, id, text) =>
-    text === textOf(slide, id) ? slide : writeElementText(slide, id, text),
-  )
-
-export const createSizing = (deck: OpenDeck): TextChange<number> =>
-  createChange(deck, (slide, id, size) =>
-    size === Math.round(drawnElementSize(slide, id)) ? slide : resizeText(slide, id, size),
-  )
+export function createTextChanges(deck: OpenDeck): {
+  typeText: TextChange<string>
+  sizeText: TextChange<number>
+} {
+  const homes = createHomes(deck)
+  return {
+    typeText: createChange(deck, homes, (slide, id, text) =>
+      text === textOf(slide, id) ? slide : writeElementText(slide, id, text),
+    ),
+    sizeText: createChange(deck, homes, (slide, id, size) =>
+      size === Math.round(drawnElementSize(slide, id)) ? slide : resizeText(slide, id, size),
+    ),
+  }
+}
 
 /** The size that a text is drawn at, which its frame may limit. */
 export function drawnElementSize(slide: Slide, id: string): number {
