@@ -1,6 +1,7 @@
 import { type JSX, startTransition, useLayoutEffect, useSyncExternalStore } from 'react'
 import { createRoot } from 'react-dom/client'
 import { expect, test } from 'vitest'
+import { render } from 'vitest-browser-react'
 import { TextArea, TextField } from './TextField.tsx'
 
 function createIdea() {
@@ -49,4 +50,11 @@ test.each([TextField, TextArea])('what is typed right after a %o has appeared st
   })
   expect(seen).toBe('ideas')
   root.unmount()
+})
+
+test('what was written in lines elsewhere keeps its words apart in a single one', async () => {
+  const page = await render(
+    <TextField label="Niche" value={'Tea for parents\nWarm and calm'} onChange={() => {}} />,
+  )
+  await expect.element(page.getByLabelText('Niche')).toHaveValue('Tea for parents Warm and calm')
 })

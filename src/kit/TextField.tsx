@@ -1,4 +1,5 @@
 import { type ComponentProps, type CSSProperties, type JSX, useReducer } from 'react'
+import { textForm } from '../models/core/text.ts'
 import { Field, type FieldTexts } from './Field.tsx'
 
 type TextControl<Tag extends 'input' | 'textarea'> = FieldTexts &
@@ -21,11 +22,15 @@ function useTyped(onChange: (value: string) => void) {
 
 /** A line of text with its label above. */
 export function TextField(props: TextControl<'input'>): JSX.Element {
-  const { label, labelHidden, counter, hint, error, className, onChange, ...input } = props
+  const { label, labelHidden, counter, hint, error, className, value, onChange, ...input } = props
   const typed = useTyped(onChange)
+  // Of a text in several lines, a browser would join the words at their ends.
+  const line = textForm(value).replace(/\s*\n\s*/g, ' ')
   return (
     <Field {...{ label, labelHidden, counter, hint, error, className }}>
-      {(control) => <input type="text" {...input} {...control} className="field-input" onChange={typed} />}
+      {(control) => (
+        <input type="text" {...input} {...control} className="field-input" value={line} onChange={typed} />
+      )}
     </Field>
   )
 }
