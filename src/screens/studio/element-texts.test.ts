@@ -41,6 +41,11 @@ test('a letter that is typed and deleted again leaves the slide as it was', () =
   const { typeText } = createTextChanges(deck)
   for (const title of ['Ton', 'Tone', 'Ton', 'To']) typeText('title', title)
   expect(deck.slide()).toEqual(slide)
+  // With another text in between.
+  typeText('title', 'Ton')
+  for (const body of ['Bee', 'Be']) typeText('body', body)
+  typeText('title', 'To')
+  expect(deck.slide()).toEqual(slide)
 
   typeText('title', 'Ton')
   deck.changeSlide((current) => ({ ...current, body: 'Not be' }))

@@ -152,16 +152,18 @@ function createChange<Value>(
   homes: Homes,
   change: (slide: Slide, id: string, value: Value) => Slide,
 ): TextChange<Value> {
-  let last: { id: string; before: Slide; slide: Slide | undefined } | null = null
+  const begun = new WeakMap<Slide, { id: string; before: Slide }>()
   return (id, value) => {
     const slide = deck.slide()
     if (!slide) return
     // Anything else that has changed the slide since stays.
-    const before = last?.id === id && last.slide === slide ? last.before : slide
+    const last = begun.get(slide)
+    const before = last?.id === id ? last.before : slide
     const changed = change(before, id, value)
     const placed = id === 'title' && changed !== before ? withTextBelow(before, changed, homes) : changed
     deck.changeSlides((slides) => slides.with(deck.index(), placed))
-    last = { id, before, slide: deck.slide() }
+    const after = deck.slide()
+    if (after && after !== before) begun.set(after, { id, before })
   }
 }
 
