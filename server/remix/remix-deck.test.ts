@@ -77,16 +77,14 @@ test('a closing slide shows logo, name and payoff, and can be saved', () => {
   ])
 })
 
-test('a brand that nobody has named yet is called nothing on its closing slide', () => {
-  const slideOf = (brand: string) =>
-    insertedRemixSlide({
-      entry: { purpose: 'logo-payoff' },
-      position: 3,
-      workspace: { ...workspace, brand },
-      imagePrompt: () => '',
-    })
-  expect(['My brand', 'Meine Marke'].map((brand) => slideOf(brand).title)).toEqual(['', ''])
-  expect(slideOf('My brand').body).toBe('Brot für alle')
+test('a brand that nobody has named yet is called nothing on its closing slide, which still has a title', () => {
+  const textsOf = (brand: string, entry = {}) => {
+    const request = { position: 3, workspace: { ...workspace, brand }, imagePrompt: () => '' }
+    const { title, body } = insertedRemixSlide({ entry: { purpose: 'logo-payoff', ...entry }, ...request })
+    return [title, body]
+  }
+  for (const brand of ['My brand', 'Meine Marke']) expect(textsOf(brand)).toEqual(['Brot für alle', ''])
+  expect(textsOf('My brand', { title: 'Bis bald' })).toEqual(['Bis bald', 'Brot für alle'])
 })
 
 test('a slide that asks to follow names the website', () => {
