@@ -87,6 +87,14 @@ test('a brand that nobody has named yet is called nothing on its closing slide, 
   expect(textsOf('My brand', { title: 'Bis bald' })).toEqual(['Bis bald', 'Brot für alle'])
 })
 
+test('an AI that writes the closing slide hears no name that nobody has given', async () => {
+  const generate = vi.fn(async (_question: object) => ({}))
+  const unnamed = { ...workspace, brand: 'My brand' }
+  const wish = { instructions: 'Am Ende unser Logo', slideCount: 3, language: 'de', workspace: unnamed }
+  await interpretRemixInstructions({ ...wish, generate })
+  expect(generate.mock.lastCall?.[0]).toMatchObject({ brand: '', benefit: 'Brot für alle' })
+})
+
 test('a slide that asks to follow names the website', () => {
   const request = { position: 0, workspace, imagePrompt: () => '' }
   expect(insertedRemixSlide({ entry: { purpose: 'cta' }, ...request })).toMatchObject({
