@@ -77,16 +77,22 @@ test('a closing slide shows logo, name and payoff, and can be saved', () => {
   ])
 })
 
-test('a brand that nobody has named yet is called nothing on its closing slide', () => {
-  const slideOf = (brand: string) =>
-    insertedRemixSlide({
-      entry: { purpose: 'logo-payoff' },
-      position: 3,
-      workspace: { ...workspace, brand },
-      imagePrompt: () => '',
-    })
-  expect(['My brand', 'Meine Marke'].map((brand) => slideOf(brand).title)).toEqual(['', ''])
-  expect(slideOf('My brand').body).toBe('Brot für alle')
+test('a brand that nobody has named yet is called nothing on its closing slide, which still has a title', () => {
+  const textsOf = (brand: string, entry = {}) => {
+    const request = { position: 3, workspace: { ...workspace, brand }, imagePrompt: () => '' }
+    const { title, body } = insertedRemixSlide({ entry: { purpose: 'logo-payoff', ...entry }, ...request })
+    return [title, body]
+  }
+  for (const brand of ['My brand', 'Meine Marke']) expect(textsOf(brand)).toEqual(['Brot für alle', ''])
+  expect(textsOf('My brand', { title: 'Bis bald' })).toEqual(['Bis bald', 'Brot für alle'])
+})
+
+test('an AI that writes the closing slide hears no name that nobody has given', async () => {
+  const generate = vi.fn(async (_question: object) => ({}))
+  const unnamed = { ...workspace, brand: 'My brand' }
+  const wish = { instructions: 'Am Ende unser Logo', slideCount: 3, language: 'de', workspace: unnamed }
+  await interpretRemixInstructions({ ...wish, generate })
+  expect(generate.mock.lastCall?.[0]).toMatchObject({ brand: '', benefit: 'Brot für alle' })
 })
 
 test('a slide that asks to follow names the website', () => {

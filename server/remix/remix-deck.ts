@@ -129,10 +129,10 @@ function insertedTexts(
     cta: { title: address || name, body: cta },
     custom: { title: '', body: '' },
   }[entry.purpose]
-  return {
-    title: title || clipText(oneLine(spare.title), 70),
-    body: body || clipText(oneLine(spare.body), 160),
-  }
+  const heading = title || clipText(oneLine(spare.title), 70)
+  const text = body || clipText(oneLine(spare.body), 150)
+  // Without a title, its storyboard couldn't be approved.
+  return heading || body ? { title: heading, body: text } : { title: text, body: '' }
 }
 
 function insertedDesign(

@@ -1,6 +1,6 @@
 import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
 import type { InterpretedPlan } from '../../src/models/remix/edit-plan.ts'
-import type { Workspace } from '../../src/models/workspace/workspaces.ts'
+import { ownBrandName, type Workspace } from '../../src/models/workspace/workspaces.ts'
 import { clipped, type InstructionsRequest, readEditPlan } from './instructions-task.ts'
 import { planFromKeywords } from './keyword-plan.ts'
 import { normalizeInstructionsText } from './remix-options.ts'
@@ -34,7 +34,7 @@ export async function interpretRemixInstructions(request: InterpretRequest): Pro
     instructions: text,
     slideCount,
     language,
-    brand: clipped(workspace.brand, 100),
+    brand: clipped(ownBrandName(workspace.brand), 100),
     benefit: clipped(workspace.benefit, 300),
     cta: clipped(workspace.cta, 100),
     website: clipped(workspace.website, 200),
