@@ -402,7 +402,7 @@ test('a new post begins with the channels of the one that was deleted or planned
   await isFor('Instagram')
 
   const elsewhere = 'How to tell good millet'
-  await makePost(service, elsewhere, { channels: ['instagram'], sent })
+  const { draftId: id } = await makePost(service, elsewhere, { channels: ['instagram'], sent })
   await openDraft(page, elsewhere)
   await publish()
   await onInstagram.getByRole('button', { name: 'Deleted there' }).click()
@@ -411,6 +411,8 @@ test('a new post begins with the channels of the one that was deleted or planned
   await openDraft(page, elsewhere)
   await publish()
   await isFor('Instagram')
+  // The next tests find theirs on the list's first page.
+  await service.request('/api/drafts/trash', { body: { id, trashed: true } })
 })
 
 /**

@@ -5,10 +5,10 @@ export async function openDraft(page: Page, title: string | RegExp): Promise<voi
   await page.goto(`${new URL(page.url()).origin}/#library`)
   const library = page.locator('[data-page=library]')
   const draft = library.getByRole('button', { name: title }).first()
-  // A test that is tried again has made one more: then an earlier one may be on the next page.
+  // A test that is tried again has made one more: then an earlier one is on the next page, which the list remembers.
   await draft
     .waitFor({ timeout: 15_000 })
-    .catch(() => library.locator('.hub-pager').getByRole('button').last().click())
+    .catch(() => library.locator('.hub-pager').locator('button:enabled').last().click())
   await draft.click()
   // Until then, the list's own buttons would be pressed.
   await page.locator('[data-page=studio]').waitFor()
