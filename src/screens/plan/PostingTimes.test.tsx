@@ -39,7 +39,9 @@ test('a day that is taken out and back in leaves nothing to save', async () => {
   await render(
     <PostingTimesEditor rhythms={rhythms} best={{}} busy={false} onSave={() => {}} onClose={() => {}} />,
   )
-  const [monday, save] = [page.getByText(/^Mon?$/), page.getByRole('button', { name: /speichern/ })]
+  // The last test's dialog may still be fading away.
+  const monday = page.getByRole('group', { name: 'Wochentage' }).getByText(/^Mon?$/)
+  const save = page.getByRole('button', { name: /speichern/ })
   await monday.click()
   await expect.element(save).toBeEnabled()
   await monday.click()
