@@ -105,7 +105,7 @@ function questionFor(details: ConsentDetails, t: Translate): Question {
         text: (
           <>
             {details.text && <p>{details.text}</p>}
-            {t('Mit Rückgängig holst du sie zurück.')}
+            {t('Mit Rückgängig im Editor holst du sie zurück.')}
           </>
         ),
         afterYes: 'Slide entfernt',

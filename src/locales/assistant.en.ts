@@ -4,7 +4,7 @@ export default {
   'Slide entfernen: ja': 'Remove the slide: yes',
   'Slide entfernen: nein': 'Remove the slide: no',
   'Slide {n} entfernen?': 'Remove slide {n}?',
-  'Mit Rückgängig holst du sie zurück.': 'Undo brings it back.',
+  'Mit Rückgängig im Editor holst du sie zurück.': 'Undo in the editor brings it back.',
   'Nein, behalten': 'No, keep it',
   'Slide entfernt': 'Slide removed',
   'Die Slide bleibt.': 'The slide stays.',

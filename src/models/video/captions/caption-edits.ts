@@ -76,7 +76,9 @@ export function setCaptionEdge(
   const t = Math.round(absoluteMs)
   let { startMs, endMs } = caption
   if (edge === 'start') {
-    startMs = Math.max(captions[index - 1]?.endMs ?? 0, Math.min(endMs - SHORTEST_EDITED_MS, t))
+    // That of a slide is never stored with an earlier start than its slide's.
+    const earliestMs = Math.max(captions[index - 1]?.endMs ?? 0, caption.offsetMs)
+    startMs = Math.max(earliestMs, Math.min(endMs - SHORTEST_EDITED_MS, t))
   } else {
     const next = captions[index + 1]?.startMs ?? Number.POSITIVE_INFINITY
     endMs = Math.min(next, Math.max(startMs + SHORTEST_EDITED_MS, t))

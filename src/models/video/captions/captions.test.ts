@@ -124,6 +124,11 @@ describe('from slides', () => {
     const { items } = captioned([{ transition: 'cut' }, { slideIndex: 0 }]).captions
     expect(items.at(-1)).toMatchObject({ shotId: 'A', endMs: 6000 })
   })
+  test('a caption begins with its slide at the earliest, as it is stored', () => {
+    const video = captioned([{ slideIndex: 1 }, { slideIndex: 0 }])
+    const earlier = setCaptionEdge(video, video.captions.items[0]!.id, 'start', 0)
+    expect(earlier.captions.items[0]!.startMs).toBe(0)
+  })
   test('captions follow a new length when asked, and end with a shorter slide until then', () => {
     const video = captioned([{}, {}])
     const withLength = (durationMs: number) => ({
