@@ -48,11 +48,14 @@ export function itemFrom(value: unknown): ApiItem | null {
     .filter(Boolean)
     .slice(0, MOST_HASHTAGS)
   const previewImage = cover ?? slides[0]
-  const words = new Set([photo?.title, post.desc].map(textForm).filter(Boolean))
+  const title = textForm(photo?.title)
+  const description = textForm(post.desc)
+  // Many begin it with the title.
+  const texts = description.startsWith(title) ? [description] : [title, description]
   return {
     id,
     handle: authorOf(post),
-    caption: clipText([...words].join('\n'), 2000),
+    caption: clipText(texts.filter(Boolean).join('\n'), 2000),
     createTime: timeOf(post.createTime ?? post.create_time),
     views,
     likes: count(stats.diggCount ?? stats.digg_count),

@@ -44,6 +44,14 @@ test('a post is read from every form in which the platform sends it', () => {
   expect(itemFrom(anItem(1, { id: '12' }))).toBeNull()
 })
 
+test.each([
+  { title: 'Sleep', desc: 'Sleep better #sleep', caption: 'Sleep better #sleep' },
+  { title: 'Sleep', desc: 'Better nights', caption: 'Sleep\nBetter nights' },
+  { title: 'Sleep', desc: '', caption: 'Sleep' },
+])('a title that its description repeats is read once: $caption', ({ title, desc, caption }) => {
+  expect(itemFrom(anItem(1, { desc, imagePost: { title } }))).toMatchObject({ caption })
+})
+
 test('a search says how far it has come', () => {
   const store = createResearchApiStore()
   expect(store.searchState('tea')).toBeNull()
