@@ -3,7 +3,7 @@ import { isBaseId } from '../../models/editor/slide-elements.ts'
 import { createSlideKeys } from '../../models/editor/slide-keys.ts'
 import { type SlideGround, withoutBox } from '../../models/editor/word-color.ts'
 import type { Slide, TextRole } from '../../models/slide/slide-types.ts'
-import { isBoxedLook } from '../../models/slide/text-looks.ts'
+import { isBoxedLook, TIKTOK_DEFAULT_BOX } from '../../models/slide/text-looks.ts'
 import { measureContext } from '../../render/page-fonts.ts'
 import { withLayer, withTextStyle } from './deck-operations.ts'
 import type { OpenDeck } from './open-deck.ts'
@@ -12,43 +12,72 @@ import type { OpenDeck } from './open-deck.ts'
 const ROLE_FIELDS = ['FontStyle', 'FontWeight', 'LineHeight', 'Color', 'Align', 'Shadow', 'Highlight']
 const LAYER_FIELDS = ['font', 'weight', 'color', 'align', 'shadow']
 const isOfFont = (field: string) => /font|weight/i.test(field)
+const colorOf = (fields: JsonRecord): JsonRecord =>
+  Object.fromEntries(Object.entries(fields).filter(([field]) => /color$/i.test(field)))
 const ROLES: readonly TextRole[] = ['title', 'body']
 
 interface TextStyle {
   id: string
   look: unknown
   fields: JsonRecord
+  /** How strong the look is, and its box. */
+  strength: JsonRecord
 }
 
 interface Remembered {
   /** Without a look. */
   plain: JsonRecord
   /** With each look that was tried: an undo leads back to an earlier one. */
-  looked: readonly Omit<TextStyle, 'id'>[]
+  looked: readonly Pick<TextStyle, 'look' | 'fields'>[]
 }
 
 export type LookMemory = (slides: readonly Slide[], changed: Slide[]) => Slide[]
 
+/** Whether nobody has asked for another strength or box than the text had. A white one is what texts are offered. */
+const isAsLeft = (left: TextStyle, now: TextStyle) =>
+  Object.entries(now.strength).every(([field, value]) =>
+    [undefined, TIKTOK_DEFAULT_BOX, left.strength[field]].includes(value as string | undefined),
+  )
+
 /**
  * A look replaces font, colour and alignment of its text. While the deck is open, taking it off brings them back,
- * except for what was changed since.
+ * except for what was changed since. Whoever tries another look and returns has the text as it was.
  */
 export function createLookMemory(deck: OpenDeck, groundAt: (index: number) => SlideGround): LookMemory {
   const keys = createSlideKeys()
   const memory = new Map<string, Remembered>()
+  /** Each text with the looks that it had before, as it was left. */
+  const left = new Map<string, ReadonlyMap<unknown, TextStyle>>()
   deck.follow(keys.follow)
+
+  function leave(text: string, was: TextStyle, now: TextStyle): void {
+    // Another font takes the look off, and is meant to stay.
+    const hasNewFont = Object.keys(now.fields).some(
+      (field) => isOfFont(field) && now.fields[field] !== was.fields[field],
+    )
+    if (!now.look && hasNewFont) left.delete(text)
+    else if (was.look) left.set(text, new Map(left.get(text)).set(was.look, was))
+  }
 
   function settle(key: number, before: Slide, after: Slide, ground: SlideGround): Slide {
     const earlier = new Map(textStyles(before).map((style) => [style.id, style]))
     let settled = after
-    for (const { id, look, fields } of textStyles(after)) {
+    for (const now of textStyles(after)) {
+      const { id, look, fields } = now
       const was = earlier.get(id)
       const known = memory.get(`${key} ${id}`)
       if (!was) continue
+      const last = look === was.look ? undefined : left.get(`${key} ${id}`)?.get(look)
+      leave(`${key} ${id}`, was, now)
+      const back = last && isAsLeft(last, now) ? last : null
+      if (back) settled = withFields(settled, id, { ...back.fields, ...back.strength })
       if (look) {
         // Templates come with a shadow or an outline. Their colour can be read without it, but not that of a box.
         const plain = was.look ? (known?.plain ?? (isBoxedLook(was.look) ? null : was.fields)) : was.fields
-        if (plain) memory.set(`${key} ${id}`, { plain, looked: [...(known?.looked ?? []), { look, fields }] })
+        // The letters of a box are made for it, and go with it.
+        const own = back && isBoxedLook(look) ? { ...fields, ...colorOf(back.fields) } : fields
+        const looked = [...(known?.looked ?? []), { look, fields: own }]
+        if (plain) memory.set(`${key} ${id}`, { plain, looked })
       } else if (was.look && known) {
         const shown = known.looked.filter((looked) => looked.look === was.look)
         const isChanged = (field: string) => shown.every((looked) => looked.fields[field] !== fields[field])
@@ -76,6 +105,18 @@ export function createLookMemory(deck: OpenDeck, groundAt: (index: number) => Sl
   }
 }
 
+/** A look for all slides, without the texts that have it already: they stay as they are. */
+export function keepLooks(slides: readonly Slide[], changed: Slide[]): Slide[] {
+  return changed.map((after, index) => {
+    const looks = new Map(textStyles(after).map(({ id, look }) => [id, look]))
+    const kept = textStyles(slides[index]!).filter(({ id, look }) => look && looks.get(id) === look)
+    return kept.reduce(
+      (slide, { id, fields, strength }) => withFields(slide, id, { ...fields, ...strength }),
+      after,
+    )
+  })
+}
+
 function textStyles({ design, layers }: Slide): TextStyle[] {
   const fieldsOf = (record: JsonRecord, names: readonly string[]) =>
     Object.fromEntries(names.map((name) => [name, record[name]]))
@@ -88,10 +129,18 @@ function textStyles({ design, layers }: Slide): TextStyle[] {
         base,
         ROLE_FIELDS.map((field) => `${role}${field}`),
       ),
+      strength: fieldsOf(base, [`${role}LookAmount`, `${role}BoxColor`]),
     })),
     ...layers.flatMap((layer) =>
       layer.type === 'text'
-        ? [{ id: layer.id, look: layer.look, fields: fieldsOf({ ...layer }, LAYER_FIELDS) }]
+        ? [
+            {
+              id: layer.id,
+              look: layer.look,
+              fields: fieldsOf({ ...layer }, LAYER_FIELDS),
+              strength: fieldsOf({ ...layer }, ['lookAmount', 'boxColor']),
+            },
+          ]
         : [],
     ),
   ]

@@ -242,6 +242,48 @@ test('white words with a shadow are white again after a box was tried', () => {
   expect(deck.slide()?.design).toMatchObject({ titleColor: '#ffffff', titleFontWeight: 500 })
 })
 
+test('whoever tries another look and returns has the text as it was, but in a font or box that was chosen since', () => {
+  const design = {
+    titleTextLook: 'tiktok-plain',
+    titleFontStyle: 'caveat',
+    titleColor: '#1c1c1c',
+    titleAlign: 'left',
+    titleLookAmount: 0.3,
+  }
+  const words = { id: 'words', type: 'text', text: 'Sale', x: 0.1, y: 0.8, width: 0.5, color: '#123456' }
+  const label = { ...words, look: 'tiktok-box', boxColor: '#2f6d4d', weight: 500 }
+  const slides = [
+    { title: 'One', body: '', design, layers: [label] },
+    { title: 'Two', body: '', design },
+  ]
+  const { deck, commands } = openDeck(openStoredSlides(slides))
+  const { layers } = deepCopy(deck.slide()!)
+  const choose = (id: string, look: TextLook | null, boxColor = '#ffffff') => {
+    commands.select(id)
+    commands.setLook({ look, boxColor })
+    deck.drawn()
+  }
+  for (const other of ['tiktok-bar', null] as const) {
+    choose('title', other)
+    choose('title', 'tiktok-plain')
+    commands.applyToAll()
+    deck.drawn()
+    expect(deck.slides()[1]).toMatchObject({ design })
+    choose('words', other && 'tiktok-classic')
+    choose('words', 'tiktok-box')
+    expect(deck.slide()).toMatchObject({ design, layers })
+  }
+
+  choose('words', 'tiktok-bar', '#2f6d4d')
+  choose('words', 'tiktok-bar', '#fe2c55')
+  choose('words', 'tiktok-box', '#fe2c55')
+  expect(deck.slide()?.layers).toMatchObject([{ boxColor: '#fe2c55', color: '#ffffff' }])
+  commands.setTextStyle('title', { titleFontStyle: 'bungee', titleTextLook: null })
+  deck.drawn()
+  choose('title', 'tiktok-plain')
+  expect(deck.slide()?.design?.titleFontStyle).not.toBe('caveat')
+})
+
 test('an undo leads back to an earlier look, which still gives back what it had replaced', () => {
   const design = { titleColor: '#ffffff', titleFontWeight: 500 }
   const { deck, commands } = openDeck(openStoredSlides([{ title: 'One', body: '', design }]))

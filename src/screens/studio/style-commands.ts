@@ -1,6 +1,6 @@
 import { flushSync } from 'react-dom'
 import { setSectionOpen } from '../../kit/inspector/section-open-store.ts'
-import { deepCopy } from '../../models/core/deep-values.ts'
+import { deepCopy, deepEqual } from '../../models/core/deep-values.ts'
 import { applyLintFix, type LintFix, splitBodyInTwo } from '../../models/design-check/repairs.ts'
 import { isBaseId } from '../../models/editor/slide-elements.ts'
 import { EDITOR_MAX_SLIDES } from '../../models/editor/slide-list.ts'
@@ -21,7 +21,7 @@ import {
   withTexts,
 } from './deck-operations.ts'
 import { type EditorCommands, PHONE_EDITOR } from './editor-state.ts'
-import { createLookMemory } from './look-memory.ts'
+import { createLookMemory, keepLooks } from './look-memory.ts'
 import { type EditorHost, groundOf, type OpenDeck } from './open-deck.ts'
 import { applyTextDesignToAll } from './style-copy.ts'
 
@@ -70,6 +70,16 @@ export function createStyleCommands(
 
   const offer = (repeat: (slides: Slide[]) => Slide[]) =>
     host.update({ applyAllOffer: { key: ++offers, deck: deck.slides(), done: false, repeat } })
+
+  function chooseLook(change: (slide: Slide) => Slide, repeat: (slides: Slide[]) => Slide[]): void {
+    const slide = deck.slide()
+    if (!slide) return
+    deck.seal()
+    changeLook(change)
+    // Whoever has returned to a look that came with the slideshow means that one, also on the other slides.
+    const isBack = !deepEqual(deck.slide(), storable(slide, change(slide)))
+    offer(isBack ? (slides) => keepLooks(slides, repeat(slides)) : repeat)
+  }
 
   /** A fix that mends the slide by itself. */
   const mended = (slide: Slide, fix: LintFix): Slide => {
@@ -134,9 +144,7 @@ export function createStyleCommands(
     },
     setSlideLook({ look, boxColor }) {
       const change = (slide: Slide) => setSlideLook(slide, { look, boxColor })
-      deck.seal()
-      changeLook(change)
-      offer((slides) => slides.map(change))
+      chooseLook(change, (slides) => slides.map(change))
     },
     withSlideLook(slides, index, look) {
       const slide = slides[index]!
@@ -146,13 +154,14 @@ export function createStyleCommands(
     setLook(look) {
       const id = deck.selectedId()
       if (!id) return
-      deck.seal()
-      changeLook((slide) => setElementLook(slide, id, look, measureContext()))
       const index = deck.index()
-      offer((slides) => {
-        const shown = slides[index] && elementLook(slides[index], id)
-        return shown ? setLookOnAll(slides, id, shown, measureContext()) : slides
-      })
+      chooseLook(
+        (slide) => setElementLook(slide, id, look, measureContext()),
+        (slides) => {
+          const shown = slides[index] && elementLook(slides[index], id)
+          return shown ? setLookOnAll(slides, id, shown, measureContext()) : slides
+        },
+      )
     },
     setLookAmount(amount) {
       const id = deck.selectedId()
