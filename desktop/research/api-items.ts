@@ -51,8 +51,7 @@ export function itemFrom(value: unknown): ApiItem | null {
   const title = textForm(photo?.title)
   const description = textForm(post.desc)
   // Many begin it with the title. "Sleepless" doesn't say "Sleep", though.
-  const isRepeated =
-    description.startsWith(title) && !/^[\p{L}\p{N}]/u.test(description.slice(title.length))
+  const isRepeated = description.startsWith(title) && !/^[\p{L}\p{N}]/u.test(description.slice(title.length))
   const texts = isRepeated ? [description] : [title, description]
   return {
     id,
