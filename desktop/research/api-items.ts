@@ -50,8 +50,9 @@ export function itemFrom(value: unknown): ApiItem | null {
   const previewImage = cover ?? slides[0]
   const title = textForm(photo?.title)
   const description = textForm(post.desc)
-  // Many begin it with the title.
-  const texts = description.startsWith(title) ? [description] : [title, description]
+  // Many begin it with the title. "Sleepless" doesn't say "Sleep", though.
+  const isRepeated = description.startsWith(title) && !/^[\p{L}\p{N}]/u.test(description.slice(title.length))
+  const texts = isRepeated ? [description] : [title, description]
   return {
     id,
     handle: authorOf(post),

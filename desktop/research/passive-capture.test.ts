@@ -46,7 +46,7 @@ test('a post is read from every form in which the platform sends it', () => {
 
 test.each([
   { title: 'Sleep', desc: 'Sleep better #sleep', caption: 'Sleep better #sleep' },
-  { title: 'Sleep', desc: 'Better nights', caption: 'Sleep\nBetter nights' },
+  { title: 'Sleep', desc: 'Sleepless nights', caption: 'Sleep\nSleepless nights' },
   { title: 'Sleep', desc: '', caption: 'Sleep' },
 ])('a title that its description repeats is read once: $caption', ({ title, desc, caption }) => {
   expect(itemFrom(anItem(1, { desc, imagePost: { title } }))).toMatchObject({ caption })
