@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { captionLayout } from './compose-state.ts'
+import { accountsHandedOn } from './use-compose.ts'
 
 const live = { status: 'published' } as const
 const onInstagram = { channels: { instagram: live } }
@@ -18,3 +19,25 @@ for (const { after, posts, main } of alone) {
     expect(layout.main).toBe(main)
   })
 }
+
+const [noon, evening] = ['2027-01-05T12:00:00.000Z', '2027-01-05T18:00:00.000Z']
+test.each([
+  { newer: 'slides', other: noon, first: { slideshow: 'edited' }, second: { slideshow: 'edited' } },
+  { newer: 'texts', other: noon, first: { hasEarlierTexts: true }, second: { hasEarlierTexts: true } },
+  { newer: 'texts, as the other account has', other: evening, first: {}, second: { hasEarlierTexts: true } },
+  { newer: 'texts, typed back since', other: noon, first: {}, second: {} },
+] as const)('with newer $newer, a planned post goes to its own account', ({ other, first, second }) => {
+  const plannedFor = (expectedHandle: string, slotAt: string, facts: object) => ({
+    id: expectedHandle,
+    draftId: 'deck',
+    status: 'scheduled' as const,
+    scheduledAt: slotAt,
+    planned: { id: 'job', state: 'scheduled' as const, slotAt, lastError: null },
+    channels: { tiktok: { status: 'ready' } } as const,
+    accountTargets: { tiktok: { profileId: expectedHandle, expectedHandle } },
+    ...facts,
+  })
+  const posts = [plannedFor('my.shop', other, first), plannedFor('second.shop', evening, second)]
+  const { accountTargets } = accountsHandedOn(posts, { draftId: 'deck', planAt: evening })
+  expect(accountTargets?.tiktok?.expectedHandle).toBe('second.shop')
+})

@@ -148,12 +148,16 @@ export const editedPlans = (
     .sort((one, other) => slotOf(one) - slotOf(other))
 
 /** A planned post hands its accounts on to its new version. They need not be those that the brand posts with first. */
-function accountsHandedOn(
+export function accountsHandedOn(
   publications: readonly ListedPublication[],
   { draftId, planAt }: Pick<PublishingPanelProps, 'draftId' | 'planAt'>,
 ): Pick<ListedPublication, 'accountTargets' | 'youtubeChannelId'> {
   const edited = editedPlans(publications, draftId)
-  const wished = edited.find(({ scheduledAt }) => scheduledAt === planAt)
+  const atThisTime = publications.filter(
+    (post) => post.draftId === draftId && post.planned && post.scheduledAt === planAt,
+  )
+  // Also one that lacks nothing but new texts: it would still go out, beside its new version on another account.
+  const wished = atThisTime.find((post) => isOutdated(post) || post.hasEarlierTexts) ?? atThisTime[0]
   // On each channel, that of the next one.
   const posts = [...edited.toReversed(), ...(wished ? [wished] : [])]
   return {
