@@ -122,7 +122,8 @@ export function namedTemplates({ templateIds, templateId }: JsonRecord): string[
  */
 export function withTemplate(wish: JsonRecord, automation: ListedAutomation): JsonRecord {
   const isNamed = wish.templateIds !== undefined || wish.templateId !== undefined
-  if (isNamed && wish.images === undefined && automation.images === 'ai') return { ...wish, images: 'starter' }
+  if (isNamed && wish.images === undefined && automation.images === 'ai')
+    return { ...wish, images: 'starter' }
   if (wish.images === undefined || wish.images === 'ai' || isNamed) return wish
   const { look, topics, name, language } = automationInput(automation)
   if (look.templateIds.length + look.formatIds.length > 0) return wish
