@@ -249,6 +249,20 @@ test('slides that a model names at once go one after the other, the last first, 
   }
 })
 
+test('texts that a model only repeats are left to whoever may have written there since', async () => {
+  const slides = ['Eins', 'Zwei', 'Drei'].map((title) => ({ title, body: `${title}.` }))
+  const changes = slides.map((texts, index) => ({ slide: index + 1, ...texts }))
+  const wish = JSON.stringify({ changes: [{ ...changes[0], title: 'Neu' }, ...changes.slice(1)] })
+  for (const [type, place] of [
+    ['editor.setTexts', 'draft'],
+    ['storyboard.propose', 'storyboard'],
+  ] as const) {
+    model = () => ({ reply: 'Gern.', actions: [{ type, label: 'Ändern', args: wish }] })
+    const { actions } = (await say('Nenn die erste „Neu“', { [place]: { slides } })).body
+    expect(actions).toEqual([{ type, label: 'Ändern', args: { changes: [{ slide: 1, title: 'Neu' }] } }])
+  }
+})
+
 test('of what a model names for more slides than one answer may change, the rest is told as not done', async () => {
   const args = JSON.stringify({ slides: '1-10', prompt: 'Rosen' })
   model = () => ({ actions: [{ type: 'editor.replaceImage', label: 'Neue Bilder', args }] })

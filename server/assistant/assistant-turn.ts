@@ -9,6 +9,7 @@ import {
   type AssistantForm,
   type AssistantTurn,
 } from '../../src/models/assistant/assistant-actions.ts'
+import { isAsShown } from '../../src/models/assistant/describe-slide.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { deepEqual } from '../../src/models/core/deep-values.ts'
 import { isRecord, type JsonRecord, listOf, recordOf, recordsOf } from '../../src/models/core/json.ts'
@@ -38,8 +39,37 @@ export async function handleAgentTurn(
   { generate, stub = answersOffline() }: { generate: GenerateSelected; stub?: boolean },
 ): Promise<AssistantTurn> {
   const input = agentInput(request)
-  return validateAgentTurn(stub ? stubAgentTurn(input) : await generate(input))
+  const turn = validateAgentTurn(stub ? stubAgentTurn(input) : await generate(input))
+  const areOthers = turn.actions.some(({ type }) => RENEWS_SLIDES.has(type))
+  return areOthers ? turn : { ...turn, actions: turn.actions.map(onlyNewTexts(input.context)) }
 }
+
+/** After these, a slide says something else than the one that was read by its number. */
+const RENEWS_SLIDES: ReadonlySet<AssistantActionType> = new Set([
+  'editor.rewrite',
+  'editor.addSlide',
+  'slideshow.create',
+  'brand.switch',
+])
+
+/**
+ * Many models also name the texts that stay, as they read them. Whoever has written there since would have the earlier
+ * ones back.
+ */
+const onlyNewTexts =
+  ({ draft, storyboard }: JsonRecord) =>
+  (action: AssistantAction): AssistantAction => {
+    const read = { 'editor.setTexts': draft, 'storyboard.propose': storyboard }[textForm(action.type)]
+    const slides = recordsOf(recordOf(read).slides)
+    const changes = recordsOf(action.args.changes).flatMap(({ slide, ...texts }) => {
+      const before = recordOf(slides[Number(slide) - 1])
+      const isRepeated = (text: unknown, whole: unknown) =>
+        textForm(text).trim() === textForm(whole).trim() || isAsShown(text, whole)
+      const others = Object.entries(texts).filter(([field, text]) => !isRepeated(text, before[field]))
+      return others.length > 0 ? { slide, ...Object.fromEntries(others) } : []
+    })
+    return read && changes.length > 0 ? { ...action, args: { ...action.args, changes } } : action
+  }
 
 export const structuredAgentTask: StructuredTaskModule = (request) => {
   if (request.task !== AGENT_TASK) return null

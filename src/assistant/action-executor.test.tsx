@@ -964,7 +964,7 @@ test('a change to an automation keeps everything that was not asked for', async 
   const others = { topics: ['Linsen', 'Kohl'], times: ['18:00'], templateIds: ['stopped-buying'] }
   await run([['automation.update', { id: 'a1', ...others }]], () => true, undefined, undefined, undefined, t)
   expect(t).toHaveBeenCalledWith('Vorher stand dort: {text}', {
-    text: 'Themen: Bohnen, Erbsen · Zeiten: 09:00 · Vorlage: Geld-Routinen, die bleiben',
+    text: 'Themen: Bohnen, Erbsen · Zeiten: 09:00 · Bilder: KI-Bilder · Vorlage: Geld-Routinen, die bleiben',
   })
   stored.topics = {
     mode: 'list',
@@ -1093,6 +1093,10 @@ test('an automation that gets photos in place of AI pictures takes no template t
   const template = { label: 'Vorlage', text: 'Die Wohnung in meinem Kopf' }
   expect(consent).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ changes: [photos, template] }))
   expect(bodies).toMatchObject([{ images: 'starter', look: { templateIds: ['dream-apartment'] } }])
+  // A template that is named alone would never be used beside AI pictures.
+  await run([['automation.update', { id: 'a1', templateIds: ['dream-apartment'] }]], consent)
+  expect(consent).toHaveBeenLastCalledWith(expect.objectContaining({ changes: [photos, template] }))
+  expect(bodies[1]).toMatchObject(bodies[0]!)
 })
 
 test('whoever moves one of the times that an automation has on some days each reads that it posts more often then', async () => {

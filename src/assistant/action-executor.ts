@@ -677,7 +677,7 @@ function onlyChanges(wish: JsonRecord, automation: ListedAutomation): JsonRecord
 async function changeAutomation(run: Run): Promise<ActionDone> {
   const { args: wish, ui, context, postingAgreed } = run
   const automation = await findAutomation(wish.id)
-  const args = withTemplate(onlyChanges(wish, automation), automation)
+  const args = onlyChanges(withTemplate(wish, automation), automation)
   const isOtherTemplate = args.templateIds !== undefined || args.templateId !== undefined
   // Another one that looks fitting was not asked for.
   if (isOtherTemplate && namedTemplates(args).length === 0) throw new AppError('Diese Vorlage gibt es nicht.')

@@ -116,9 +116,14 @@ export function namedTemplates({ templateIds, templateId }: JsonRecord): string[
     .slice(0, MAX_TEMPLATES)
 }
 
-/** Photos come with a template. Where none is named or known yet, one is chosen, which its owner has to see first. */
+/**
+ * Photos come with a template, and AI pictures without one. What is named alone brings the other along, which its owner
+ * has to see first.
+ */
 export function withTemplate(wish: JsonRecord, automation: ListedAutomation): JsonRecord {
   const isNamed = wish.templateIds !== undefined || wish.templateId !== undefined
+  if (isNamed && wish.images === undefined && automation.images === 'ai')
+    return { ...wish, images: 'starter' }
   if (wish.images === undefined || wish.images === 'ai' || isNamed) return wish
   const { look, topics, name, language } = automationInput(automation)
   if (look.templateIds.length + look.formatIds.length > 0) return wish
