@@ -396,11 +396,17 @@ test.each([
         mode: 'auto-at-slot',
       })
       if (what.startsWith('waited')) publisher.holdBack()
+      // With the words that its person uses every day.
+      else postOnPlatform('content', planned.captions.tiktok)
       const hours = what.startsWith('waited') ? 1 : 3
       vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + hours * 3_600_000 })
       onTestFinished(() => void vi.useRealTimers())
       claim = room.claim(publisher.history().find(({ id }) => id === publicationId)!)
     }
+    views = start()
+    const look = (platform: AccountPlatform) =>
+      views.findPostedByHand({ publicationId, workspaceId: 'main' }, platform)
+    if (what.startsWith('missed')) expect(await look('tiktok')).toBeUndefined()
     const url = postOnPlatform('content')
     const posted = publisher.history().find(({ id }) => id === publicationId)
     const reel = share(posted?.captions.instagram ?? '')
@@ -409,9 +415,6 @@ test.each([
       postOnPlatform('content', later)
       share(later)
     }
-    views = start()
-    const look = (platform: AccountPlatform) =>
-      views.findPostedByHand({ publicationId, workspaceId: 'main' }, platform)
     expect(await look('tiktok')).toMatchObject({ signal: 'verified-post', url })
     if (posted?.channels.instagram) expect(await look('instagram')).toMatchObject({ url: reel })
   },

@@ -402,7 +402,7 @@ export function createConfirmationViews(options: ConfirmationOptions): Confirmat
       if (!publication || !(state?.earlierPosts || hasWaited(publication))) return undefined
       const publications = await listAllPublications()
       // This run has begun since.
-      const createdAfter = Date.parse(publication.createdAt) - CLOCK_TOLERANCE_MS
+      const createdAfter = missingSince(publication, platform) - CLOCK_TOLERANCE_MS
       // One of these may be what shows there, unless it was settled before.
       const isOlder = ({ channels }: Publication) =>
         Date.parse(channels[platform]?.updatedAt ?? '') < createdAfter
@@ -509,6 +509,18 @@ export function createConfirmationViews(options: ConfirmationOptions): Confirmat
 /** It had stopped, missed its time, or comes from a copy of the library. */
 const hasWaited = ({ isOfCopy, resumeImmutable, scheduledAt }: ResumedPublication) =>
   isOfCopy === true || resumeImmutable === true || Date.now() - Date.parse(scheduledAt ?? '') > LATE_MS
+
+/**
+ * Whoever posts by hand what was never tried does so once it has missed its time. Many write the same each week: what
+ * stood there before is another post, and this one would never go out.
+ */
+function missingSince(
+  { createdAt, scheduledAt, isOfCopy, resumeImmutable, channels }: ResumedPublication,
+  platform: AccountPlatform,
+): number {
+  const wasTried = isOfCopy || resumeImmutable || channels[platform]?.earlierPosts
+  return Date.parse((!wasTried && scheduledAt) || createdAt)
+}
 
 /** Earlier attempts with the same text look alike, but their posts are spoken for, or stood there before. */
 function otherPosts(
