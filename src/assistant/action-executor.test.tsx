@@ -1039,6 +1039,10 @@ test('a new topic that comes alone takes the place of all others only after a ye
   expect(bodies).toEqual([])
   await name(['Linsen', 'Bohnen', 'Suppen'])
   expect([asked.length, bodies.length]).toEqual([1, 1])
+  // An automation that finds its own would end after this one.
+  automation.topics = { mode: 'ai', list: [], theme: 'Suppen' }
+  await name(['Linsen'])
+  expect([asked.length, bodies.length]).toEqual([2, 1])
 })
 
 test('a topic that its person adds while a question waits goes only after a yes to that', async () => {

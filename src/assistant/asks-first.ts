@@ -206,7 +206,9 @@ export function createAsksFirst(
       // Meant to be added, a topic may come alone. No undo brings the others back.
       const named = listOf(args.topics).map(textForm)
       const left = wholeTopics(named, topics?.list)
-      const isLoss = named.length > 0 && topics?.list.some((topic) => !left.includes(topic))
+      // Research and an AI find new ones without end.
+      const isEnd = topics?.mode !== 'list' && (args.topicsMode ?? 'list') === 'list'
+      const isLoss = named.length > 0 && (isEnd || topics?.list.some((topic) => !left.includes(topic)))
       if (delivery !== 'autopilot' && !isPaid && !isLoss) return null
       const changes = changesTo(automationSettings({ ...automation }), withTemplate(args, automation))
       changes.push(...(await morePosts(automation, args)))
