@@ -4,6 +4,7 @@ import { render } from 'vitest-browser-react'
 import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
 import type { TemplateReference } from '../../models/drafts/template-reference.ts'
 import type { StudioEditorProps } from '../frame/screen-props.ts'
+import { CreatorOptionsChooser } from '../templates/CreatorOptionsChooser.tsx'
 import { BriefAdjustments } from './BriefAdjustments.tsx'
 import { useBriefState } from './brief-state.ts'
 import { CreationBrief } from './CreationBrief.tsx'
@@ -59,4 +60,13 @@ test('an own template brings its number of slides along, and takes it away again
   await expect.element(screen.getByText('Fotos der Vorlage · 9 Slides', { exact: true })).toBeVisible()
   await screen.getByRole('button', { name: 'Vorlage entfernen' }).click()
   await expect.element(screen.getByText(/· 6 Slides/).first()).toBeVisible()
+})
+
+test('the place that an idea from the phone brings along is shown where the choices were open before', async () => {
+  const chooser = (scene: string) => (
+    <CreatorOptionsChooser value={normalizeCreatorOptions({ scene })} onChange={() => {}} />
+  )
+  const screen = await render(chooser(''))
+  await screen.rerender(chooser('Am See'))
+  await expect.element(screen.getByRole('textbox')).toHaveValue('Am See')
 })

@@ -245,7 +245,7 @@ function When({ shown, operations: { busy }, publishing }: ReviewViewProps) {
     // One that waits for its owner says above what it needs.
     const isDue = publicationChannels(shown).some(([channel]) => postState(shown, channel) === 'planned')
     return (
-      <div>
+      <div className="publishing-notes">
         {isAutomatic && isDue && (
           <p>
             {t('Geht automatisch raus: {when}', { when })}
@@ -259,9 +259,11 @@ function When({ shown, operations: { busy }, publishing }: ReviewViewProps) {
           </p>
         )}
         {postSteps(shown).includes('cancel') && (
-          <Button disabled={busy} onClick={() => publishing.unschedule(shown)}>
-            {t('Termin aufheben')}
-          </Button>
+          <div>
+            <Button disabled={busy} onClick={() => publishing.unschedule(shown)}>
+              {t('Termin aufheben')}
+            </Button>
+          </div>
         )}
       </div>
     )

@@ -33,7 +33,9 @@ export function CreatorOptionsChooser({
   const { t } = useLocale()
   const id = useId()
   const options = normalizeCreatorOptions(value)
-  const [hasPlace, setHasPlace] = useState(options.scene !== '')
+  const [hasPlace, setHasPlace] = useState(false)
+  // An idea from the phone may bring one along.
+  if (options.scene && !hasPlace) setHasPlace(true)
   const change = (part: Partial<CreatorOptions>) => onChange({ ...value, ...part })
   const optional = <span className="creator-options-optional">{t('Optional')}</span>
   return (
