@@ -17,6 +17,7 @@ import {
 } from '../../models/publishing/design-blockers.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { uniqueCaptionHashtags } from '../../models/publishing/publication-copy.ts'
+import { accountHandleLabel } from '../channels/account-status.ts'
 import { YouTubeMusicPicker } from '../music/YouTubeMusicPicker.tsx'
 import { ApiChannelSection } from './ApiChannelSection.tsx'
 import { accountProjection } from './account-projection.ts'
@@ -207,10 +208,7 @@ export function ComposeView({
       name: platformName(channel),
       selected: isSelected,
       account: projection,
-      profiles: profiles.map(({ id, expectedHandle }) => ({
-        id,
-        label: `@${expectedHandle.replace(/^@/, '') || id}`,
-      })),
+      profiles: profiles.map((profile) => ({ id: profile.id, label: accountHandleLabel(profile) })),
       profileId: profileId ?? '',
       handle: accountLine(projection, accounts[channel]),
       detail: kept
