@@ -59,7 +59,7 @@ import {
   takeSettledPrepare,
 } from './publish-inflight.ts'
 import { ReviewView } from './ReviewView.tsx'
-import { type Compose, editedPlans, panelAbilities, useCompose } from './use-compose.ts'
+import { type Compose, editedPlans, isTimeTaken, panelAbilities, useCompose } from './use-compose.ts'
 import { STILL_PREPARING, useOperations } from './use-operations.ts'
 import { usePlanning } from './use-planning.ts'
 import { useQuestion } from './use-question.ts'
@@ -573,15 +573,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   const keptTime =
     chosenTime === undefined ? (earlier?.planned?.slotAt ?? unplanned?.wantedAt ?? null) : chosenTime
   const slotAt = abilities.native && compose.channels.length > 0 ? keptTime : null
-  /** Given another post since, the time of an automation's draft is as good as passed. */
-  const isTaken = (time: string | null) =>
-    publications.some(
-      ({ draftId: other, planned, channels }) =>
-        other !== draftId &&
-        planned?.slotAt === time &&
-        compose.channels.some((channel) => channels?.[channel]),
-    )
-  const isOpen = (time: string | null) => isAhead(time) && !isTaken(time)
+  const isOpen = (time: string | null) =>
+    isAhead(time) && !isTimeTaken(publications, { draftId, time, channels: compose.channels })
   const lacksTime = slotAt !== null && !isOpen(slotAt)
   const send = () => {
     if (isFurtherAlone) sendFurther.current()

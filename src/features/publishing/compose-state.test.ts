@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { captionLayout } from './compose-state.ts'
-import { accountsHandedOn } from './use-compose.ts'
+import { accountsHandedOn, isTimeTaken } from './use-compose.ts'
 
 const live = { status: 'published' } as const
 const onInstagram = { channels: { instagram: live } }
@@ -40,4 +40,17 @@ test.each([
   const posts = [plannedFor('my.shop', other, first), plannedFor('second.shop', evening, second)]
   const { accountTargets } = accountsHandedOn(posts, { draftId: 'deck', planAt: evening })
   expect(accountTargets?.tiktok?.expectedHandle).toBe('second.shop')
+})
+
+test.each([
+  { time: 'that another post has got since is taken', sharing: [], isTaken: true },
+  { time: 'that it shares with another post stays its own', sharing: ['deck'], isTaken: false },
+])('for a new version, a time $time', ({ sharing, isTaken }) => {
+  const posts = [...sharing, 'other'].map((draftId) => ({
+    id: draftId,
+    draftId,
+    planned: { id: draftId, state: 'scheduled' as const, slotAt: noon, lastError: null },
+    channels: { instagram: { status: 'ready' } } as const,
+  }))
+  expect(isTimeTaken(posts, { draftId: 'deck', time: noon, channels: ['instagram'] })).toBe(isTaken)
 })

@@ -147,6 +147,21 @@ export const editedPlans = (
     .filter((post) => draftId !== null && post.draftId === draftId && post.planned && isOutdated(post))
     .sort((one, other) => slotOf(one) - slotOf(other))
 
+/**
+ * Given another post since, the time of an automation's draft is as good as passed. One that its slideshow shares with
+ * others already goes on to its new version.
+ */
+export function isTimeTaken(
+  publications: readonly ListedPublication[],
+  { draftId, time, channels }: { draftId: string | null; time: string | null; channels: readonly string[] },
+): boolean {
+  const there = publications.filter(({ planned }) => planned?.slotAt === time)
+  return (
+    !there.some((post) => post.draftId === draftId) &&
+    there.some((post) => channels.some((channel) => post.channels?.[channel]))
+  )
+}
+
 /** A planned post hands its accounts on to its new version. They need not be those that the brand posts with first. */
 export function accountsHandedOn(
   publications: readonly ListedPublication[],
