@@ -45,7 +45,11 @@ test.each([
 
 const isDeleted = { status: 'published', deletionReport: { reportedAt: noon, source: 'user' } } as const
 test.each([
-  { taken: 'its time, to correct it', post: { status: 'ready', slideshow: 'edited' }, account: 'second.shop' },
+  {
+    taken: 'its time, to correct it',
+    post: { status: 'ready', slideshow: 'edited' },
+    account: 'second.shop',
+  },
   { taken: 'the post itself', post: isDeleted, account: 'second.shop' },
   { taken: 'nothing', post: { status: 'published' }, account: undefined },
 ] as const)('whoever takes back $taken begins the next post with account $account', ({ post, account }) => {

@@ -162,8 +162,7 @@ export function accountsHandedOn(
   // Also one that lacks nothing but new texts: it would still go out, beside its new version on another account.
   const wished = atThisTime.find((post) => isOutdated(post) || post.hasEarlierTexts) ?? atThisTime[0]
   // Its owner has taken its time or the post itself back, as to correct it.
-  const isTakenBack = (post: ListedPublication) =>
-    isAllDeleted(post) || (!post.startedAt && isOutdated(post))
+  const isTakenBack = (post: ListedPublication) => isAllDeleted(post) || (!post.startedAt && isOutdated(post))
   // The new version itself may have been refused its time a moment ago.
   const last = own.find((post) => !lacksItsTime(post) || isOutdated(post))
   // On each channel, that of the next one.
