@@ -59,7 +59,14 @@ import {
   takeSettledPrepare,
 } from './publish-inflight.ts'
 import { ReviewView } from './ReviewView.tsx'
-import { type Compose, editedPlans, isTimeTaken, panelAbilities, useCompose } from './use-compose.ts'
+import {
+  type Compose,
+  editedPlans,
+  isTimeTaken,
+  lacksItsTime,
+  panelAbilities,
+  useCompose,
+} from './use-compose.ts'
 import { STILL_PREPARING, useOperations } from './use-operations.ts'
 import { usePlanning } from './use-planning.ts'
 import { useQuestion } from './use-question.ts'
@@ -120,10 +127,6 @@ const isSending = (publication: ListedPublication | null) =>
   publication !== null &&
   !publication.deletionReport &&
   publicationStatus(publication).status.state === 'running'
-
-/** It was prepared for a time, and has none yet: whoever comes back finds that, and no button that sends at once. */
-const lacksItsTime = ({ status, startedAt, wantedAt }: ListedPublication) =>
-  status === 'ready' && !startedAt && Boolean(wantedAt)
 
 /** Nothing more happens to it by itself. */
 const hasEnded = (publication: ListedPublication) =>
@@ -242,7 +245,11 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     // Whoever has given the same channel another account since may not want the edited one any more.
     const isWanted = (edited: ListedPublication) =>
       planAt !== null || Object.keys(edited.channels ?? {}).some((channel) => !own.channels?.[channel])
-    const edited = findEdited(list)
+    // One that lacks nothing but new texts has its page, and leads here for its new version.
+    const wished = list.find(
+      (post) => post.draftId === draftId && post.planned && post.scheduledAt === planAt,
+    )
+    const edited = findEdited(list) ?? wished
     // A Short that was left behind has no time to keep.
     const mayWait = needsNobody(own) || own.status === 'youtube-only'
     return edited && isWanted(edited) && mayWait ? null : own

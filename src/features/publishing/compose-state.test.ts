@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { captionLayout } from './compose-state.ts'
+import { accountsChosen } from './kept-choices.ts'
 import { accountsHandedOn, isTimeTaken } from './use-compose.ts'
 
 const live = { status: 'published' } as const
@@ -53,4 +54,33 @@ test.each([
     channels: { instagram: { status: 'ready' } } as const,
   }))
   expect(isTimeTaken(posts, { draftId: 'deck', time: noon, channels: ['instagram'] })).toBe(isTaken)
+})
+
+const isDeleted = { status: 'published', deletionReport: { reportedAt: noon, source: 'user' } } as const
+test.each([
+  {
+    taken: 'its time, to correct it',
+    post: { status: 'ready', slideshow: 'edited' },
+    account: 'second.shop',
+  },
+  { taken: 'the post itself', post: isDeleted, account: 'second.shop' },
+  { taken: 'nothing', post: { status: 'published' }, account: undefined },
+] as const)('whoever takes back $taken begins the next post with account $account', ({ post, account }) => {
+  const accountTargets = { tiktok: { profileId: 'second', expectedHandle: 'second.shop' } }
+  const tiktok = { status: post.status === 'ready' ? 'ready' : 'published' }
+  const last = { id: 'last', draftId: 'deck', channels: { tiktok }, accountTargets, ...post }
+  // Its new version was refused its time a moment ago.
+  const refused = { id: 'refused', draftId: 'deck', status: 'ready', wantedAt: evening }
+  const handedOn = accountsHandedOn([refused, last], { draftId: 'deck', planAt: null })
+  expect(handedOn.accountTargets?.tiktok?.expectedHandle).toBe(account)
+})
+
+test('an account that was chosen for another post isn’t taken for a planned one', () => {
+  const chosen = { accounts: { tiktok: 'second' }, accountsAt: null }
+  expect(accountsChosen(chosen, { planAt: noon, isPlanned: true })).toEqual({})
+  // An automation's draft has a time, and no post yet.
+  expect(accountsChosen(chosen, { planAt: noon, isPlanned: false })).toEqual(chosen.accounts)
+  expect(accountsChosen({ ...chosen, accountsAt: noon }, { planAt: noon, isPlanned: true })).toEqual(
+    chosen.accounts,
+  )
 })

@@ -1,13 +1,28 @@
+import type { AccountChoice } from '../../clients/account-preflight-client.ts'
 import type { PostChoices } from '../../clients/page-wishes.ts'
 
-const kept = new Map<string, Partial<PostChoices>>()
+interface KeptChoices extends PostChoices {
+  /** The time of the planned post whose new version the accounts were chosen for; null for any other. */
+  accountsAt: string | null
+}
+
+const kept = new Map<string, Partial<KeptChoices>>()
 
 /** What was chosen for a slideshow's next post: its person may look at something else before they send it. */
-export const keptChoices = (draftId: string | null): Partial<PostChoices> => kept.get(draftId ?? '') ?? {}
+export const keptChoices = (draftId: string | null): Partial<KeptChoices> => kept.get(draftId ?? '') ?? {}
 
-export function keepChoices(draftId: string | null, choices: Partial<PostChoices>): void {
+export function keepChoices(draftId: string | null, choices: Partial<KeptChoices>): void {
   if (draftId) kept.set(draftId, { ...keptChoices(draftId), ...choices })
 }
 
 /** The post has them. */
 export const forgetChoices = (draftId: string | null): void => void kept.delete(draftId ?? '')
+
+/**
+ * The accounts that were chosen for the post at hand. A planned one's new version goes where that one does, whatever was
+ * chosen for another post of its slideshow.
+ */
+export const accountsChosen = (
+  { accounts = {}, accountsAt }: Partial<KeptChoices>,
+  { planAt, isPlanned }: { planAt: string | null; isPlanned: boolean },
+): AccountChoice => (isPlanned && accountsAt !== planAt ? {} : accounts)

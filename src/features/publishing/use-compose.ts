@@ -10,6 +10,7 @@ import { photoGaps } from '../../models/drafts/pending-images.ts'
 import { hasPendingImages } from '../../models/editor/slide-operations.ts'
 import { isVerifiedAccountStatus } from '../../models/publishing/account-handle.ts'
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
+import { isAllDeleted } from '../../models/publishing/deletion-state.ts'
 import { designCheckBlockers } from '../../models/publishing/design-blockers.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { isOutdated } from '../../models/publishing/post-steps.ts'
@@ -26,7 +27,7 @@ import {
   gateMessage,
   publishedCaptions,
 } from './compose-state.ts'
-import { keepChoices, keptChoices } from './kept-choices.ts'
+import { accountsChosen, keepChoices, keptChoices } from './kept-choices.ts'
 import type { PublishingPanelProps } from './PublishingPanel.tsx'
 import { panelRequest } from './panel-requests.ts'
 import {
@@ -162,22 +163,33 @@ export function isTimeTaken(
   )
 }
 
-/** A planned post hands its accounts on to its new version. They need not be those that the brand posts with first. */
+/** It was prepared for a time, and has none yet: whoever comes back finds that, and no button that sends at once. */
+export const lacksItsTime = ({ status, startedAt, wantedAt }: ListedPublication): boolean =>
+  status === 'ready' && !startedAt && Boolean(wantedAt)
+
+/** What was to go out hands its accounts on to its new version. They need not be those that the brand posts with first. */
 export function accountsHandedOn(
   publications: readonly ListedPublication[],
   { draftId, planAt }: Pick<PublishingPanelProps, 'draftId' | 'planAt'>,
-): Pick<ListedPublication, 'accountTargets' | 'youtubeChannelId'> {
-  const edited = editedPlans(publications, draftId)
-  const atThisTime = publications.filter(
-    (post) => post.draftId === draftId && post.planned && post.scheduledAt === planAt,
-  )
+): Pick<ListedPublication, 'accountTargets' | 'youtubeChannelId'> & { isPlanned: boolean } {
+  const own = publications.filter((post) => draftId !== null && post.draftId === draftId && !post.trashedAt)
+  const atThisTime = own.filter((post) => post.planned && post.scheduledAt === planAt)
   // Also one that lacks nothing but new texts: it would still go out, beside its new version on another account.
   const wished = atThisTime.find((post) => isOutdated(post) || post.hasEarlierTexts) ?? atThisTime[0]
+  // Its owner has taken its time or the post itself back, as to correct it.
+  const isTakenBack = (post: ListedPublication) => isAllDeleted(post) || (!post.startedAt && isOutdated(post))
+  // The new version itself may have been refused its time a moment ago.
+  const last = own.find((post) => !lacksItsTime(post) || isOutdated(post))
   // On each channel, that of the next one.
-  const posts = [...edited.toReversed(), ...(wished ? [wished] : [])]
+  const posts = [
+    ...(last && isTakenBack(last) ? [last] : []),
+    ...editedPlans(publications, draftId).toReversed(),
+    ...(wished ? [wished] : []),
+  ]
   return {
     accountTargets: Object.assign({}, ...posts.map(({ accountTargets }) => accountTargets)),
     youtubeChannelId: posts.findLast(({ youtubeEnabled }) => youtubeEnabled)?.youtubeChannelId,
+    isPlanned: wished !== undefined,
   }
 }
 
@@ -195,7 +207,7 @@ export function useCompose(options: ComposeOptions): Compose {
     retryReady,
     onError,
   } = options
-  const { slides, brand, draftId, saveDraft, designCheck } = panel
+  const { slides, brand, draftId, planAt, saveDraft, designCheck } = panel
   const abilities = panelAbilities()
   const { native, hasProfiles } = abilities
   const channels = PUBLICATION_ORDER.filter((channel) => panel.selectedChannels.includes(channel))
@@ -208,10 +220,16 @@ export function useCompose(options: ComposeOptions): Compose {
 
   const withdraw = useCallback(() => setGiven((last) => ({ ...last, content: false })), [])
   const handedOn = accountsHandedOn(history.publications, panel)
-  const [picked, setPicked] = useState<AccountChoice>(() => keptChoices(draftId).accounts ?? {})
-  const pick = (accounts: AccountChoice) => {
-    keepChoices(draftId, { accounts: { ...keptChoices(draftId).accounts, ...accounts } })
-    setPicked((last) => ({ ...last, ...accounts }))
+  const [lastPicked, setPicked] = useState(() => keptChoices(draftId))
+  const post = { planAt, isPlanned: handedOn.isPlanned }
+  const picked = accountsChosen(lastPicked, post)
+  const pick = (chosen: AccountChoice) => {
+    const withChosen = (last: typeof lastPicked) => ({
+      accounts: { ...accountsChosen(last, post), ...chosen },
+      accountsAt: planAt,
+    })
+    keepChoices(draftId, withChosen(keptChoices(draftId)))
+    setPicked(withChosen)
   }
   const video = usePublishVideo({
     panel,
