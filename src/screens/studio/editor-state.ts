@@ -36,6 +36,8 @@ export interface ApplyToAllOffer {
   deck: readonly Slide[]
   done: boolean
   repeat: (slides: Slide[]) => Slide[]
+  /** Other slides get the same, and nothing back that they had before. */
+  isExact: boolean
 }
 
 export interface EditorState {

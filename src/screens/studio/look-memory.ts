@@ -31,7 +31,12 @@ interface Remembered {
   looked: readonly Pick<TextStyle, 'look' | 'fields'>[]
 }
 
-export type LookMemory = (slides: readonly Slide[], changed: Slide[]) => Slide[]
+export interface LookMemory {
+  /** `isExact`: what a text had with its look before stays away. */
+  settle(slides: readonly Slide[], changed: Slide[], options?: { isExact?: boolean }): Slide[]
+  /** Whether a text has just been given back as it was with its look. */
+  hasReturned(): boolean
+}
 
 /** Whether nobody has asked for another strength or box than the text had. A white one is what texts are offered. */
 const isAsLeft = (left: TextStyle, now: TextStyle) =>
@@ -48,6 +53,7 @@ export function createLookMemory(deck: OpenDeck, groundAt: (index: number) => Sl
   const memory = new Map<string, Remembered>()
   /** Each text with the looks that it had before, as it was left. */
   const left = new Map<string, ReadonlyMap<unknown, TextStyle>>()
+  let hasReturned = false
   deck.follow(keys.follow)
 
   function leave(text: string, was: TextStyle, now: TextStyle): void {
@@ -59,7 +65,7 @@ export function createLookMemory(deck: OpenDeck, groundAt: (index: number) => Sl
     else if (was.look) left.set(text, new Map(left.get(text)).set(was.look, was))
   }
 
-  function settle(key: number, before: Slide, after: Slide, ground: SlideGround): Slide {
+  function settle(key: number, before: Slide, after: Slide, ground: SlideGround, isExact: boolean): Slide {
     const earlier = new Map(textStyles(before).map((style) => [style.id, style]))
     let settled = after
     for (const now of textStyles(after)) {
@@ -67,10 +73,13 @@ export function createLookMemory(deck: OpenDeck, groundAt: (index: number) => Sl
       const was = earlier.get(id)
       const known = memory.get(`${key} ${id}`)
       if (!was) continue
-      const last = look === was.look ? undefined : left.get(`${key} ${id}`)?.get(look)
+      const last = isExact || look === was.look ? undefined : left.get(`${key} ${id}`)?.get(look)
       leave(`${key} ${id}`, was, now)
       const back = last && isAsLeft(last, now) ? last : null
-      if (back) settled = withFields(settled, id, { ...back.fields, ...back.strength })
+      if (back) {
+        hasReturned = true
+        settled = withFields(settled, id, { ...back.fields, ...back.strength })
+      }
       if (look) {
         // Templates come with a shadow or an outline. Their colour can be read without it, but not that of a box.
         const plain = was.look ? (known?.plain ?? (isBoxedLook(was.look) ? null : was.fields)) : was.fields
@@ -96,12 +105,17 @@ export function createLookMemory(deck: OpenDeck, groundAt: (index: number) => Sl
     return settled
   }
 
-  return (slides, changed) => {
-    const places = keys.follow(slides)
-    return changed.map((after, index) => {
-      const before = slides[index]
-      return before && before !== after ? settle(places[index]!, before, after, groundAt(index)) : after
-    })
+  return {
+    settle(slides, changed, { isExact = false } = {}) {
+      hasReturned = false
+      const places = keys.follow(slides)
+      return changed.map((after, index) => {
+        const before = slides[index]
+        if (!before || before === after) return after
+        return settle(places[index]!, before, after, groundAt(index), isExact)
+      })
+    },
+    hasReturned: () => hasReturned,
   }
 }
 

@@ -284,6 +284,25 @@ test('whoever tries another look and returns has the text as it was, but in a fo
   expect(deck.slide()?.design?.titleFontStyle).not.toBe('caveat')
 })
 
+test('a look that is new on its slide is the same on all, though others had it in another font or box', () => {
+  const own = { titleTextLook: 'tiktok-box', titleFontStyle: 'caveat', titleBoxColor: '#2f6d4d' }
+  const slides = [{}, own].map((design) => ({
+    title: 'One',
+    body: '',
+    design: { titleColor: '#ffffff', ...design },
+  }))
+  const { deck, commands } = openDeck(openStoredSlides(slides))
+  for (const look of ['tiktok-bar', 'tiktok-box'] as const) {
+    commands.select('title')
+    commands.setLook({ look, boxColor: '#ffffff' })
+    deck.drawn()
+    commands.applyToAll()
+    deck.drawn()
+  }
+  const { titleFontStyle, titleBoxColor, titleColor } = deck.slides()[0]!.design!
+  expect(deck.slides()[1]?.design).toMatchObject({ titleFontStyle, titleBoxColor, titleColor })
+})
+
 test('an undo leads back to an earlier look, which still gives back what it had replaced', () => {
   const design = { titleColor: '#ffffff', titleFontWeight: 500 }
   const { deck, commands } = openDeck(openStoredSlides([{ title: 'One', body: '', design }]))

@@ -1,6 +1,6 @@
 import { flushSync } from 'react-dom'
 import { setSectionOpen } from '../../kit/inspector/section-open-store.ts'
-import { deepCopy, deepEqual } from '../../models/core/deep-values.ts'
+import { deepCopy } from '../../models/core/deep-values.ts'
 import { applyLintFix, type LintFix, splitBodyInTwo } from '../../models/design-check/repairs.ts'
 import { isBaseId } from '../../models/editor/slide-elements.ts'
 import { EDITOR_MAX_SLIDES } from '../../models/editor/slide-list.ts'
@@ -21,7 +21,7 @@ import {
   withTexts,
 } from './deck-operations.ts'
 import { type EditorCommands, PHONE_EDITOR } from './editor-state.ts'
-import { createLookMemory, keepLooks } from './look-memory.ts'
+import { createLookMemory, keepLooks, type LookMemory } from './look-memory.ts'
 import { type EditorHost, groundOf, type OpenDeck } from './open-deck.ts'
 import { applyTextDesignToAll } from './style-copy.ts'
 
@@ -54,13 +54,13 @@ export function createStyleCommands(
   deck: OpenDeck,
   ai: Pick<EditorCommands, 'assist'>,
 ): StyleCommands {
-  const rememberLooks = createLookMemory(deck, (index) => groundOf(host, index))
+  const looks = createLookMemory(deck, (index) => groundOf(host, index))
   /** The font that was chosen last, by the key of its slide. */
   const wishedFonts = new Map<number, symbol>()
   /** The text style that was chosen last, and the slide before the first one. */
   let tried: { role: TextRole; before: Slide; slide: Slide | undefined } | null = null
-  const withLooks = (slides: readonly Slide[], changed: Slide[]) =>
-    rememberLooks(slides, changed).map((slide, index) => storable(slides[index]!, slide))
+  const withLooks: LookMemory['settle'] = (slides, changed, options) =>
+    looks.settle(slides, changed, options).map((slide, index) => storable(slides[index]!, slide))
   const changeLooks = (change: (slides: Slide[]) => Slide[]) =>
     deck.changeSlides((slides) => withLooks(slides, change(slides)))
   const changeLook = (change: (slide: Slide) => Slide) => {
@@ -68,17 +68,15 @@ export function createStyleCommands(
     changeLooks((slides) => slides.map((slide, place) => (place === index ? change(slide) : slide)))
   }
 
-  const offer = (repeat: (slides: Slide[]) => Slide[]) =>
-    host.update({ applyAllOffer: { key: ++offers, deck: deck.slides(), done: false, repeat } })
+  const offer = (repeat: (slides: Slide[]) => Slide[], isExact = true) =>
+    host.update({ applyAllOffer: { key: ++offers, deck: deck.slides(), done: false, repeat, isExact } })
 
   function chooseLook(change: (slide: Slide) => Slide, repeat: (slides: Slide[]) => Slide[]): void {
-    const slide = deck.slide()
-    if (!slide) return
     deck.seal()
     changeLook(change)
     // Whoever has returned to a look that came with the slideshow means that one, also on the other slides.
-    const isBack = !deepEqual(deck.slide(), storable(slide, change(slide)))
-    offer(isBack ? (slides) => keepLooks(slides, repeat(slides)) : repeat)
+    if (looks.hasReturned()) offer((slides) => keepLooks(slides, repeat(slides)), false)
+    else offer(repeat)
   }
 
   /** A fix that mends the slide by itself. */
@@ -119,7 +117,7 @@ export function createStyleCommands(
       if (!applyAllOffer || applyAllOffer.done) return
       host.update({ applyAllOffer: { ...applyAllOffer, done: true } })
       deck.seal()
-      changeLooks(applyAllOffer.repeat)
+      deck.changeSlides((slides) => withLooks(slides, applyAllOffer.repeat(slides), applyAllOffer))
     },
     changeFont(font, weight) {
       const { slideKeys } = host.props().editor
