@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { captionLayout } from './compose-state.ts'
 import { accountsChosen } from './kept-choices.ts'
-import { accountsHandedOn, isTimeTaken } from './use-compose.ts'
+import { accountsBegunWith, accountsHandedOn, isTimeTaken } from './use-compose.ts'
 
 const live = { status: 'published' } as const
 const onInstagram = { channels: { instagram: live } }
@@ -84,3 +84,21 @@ test('an account that was chosen for another post isn’t taken for a planned on
     chosen.accounts,
   )
 })
+
+test.each([
+  { chosen: 'connected since', createdAt: evening, account: 'new' },
+  { chosen: 'there before', createdAt: '2027-01-01T12:00:00.000Z', account: 'old' },
+])(
+  'after a deleted post, the brand’s account that was $chosen leads to $account',
+  ({ createdAt, account }) => {
+    const accountTargets = { tiktok: { profileId: 'old', expectedHandle: 'old.shop' } }
+    const deleted = { id: 'last', draftId: 'deck', createdAt: noon, accountTargets, ...isDeleted }
+    const profiles = ['old', 'new'].map((id) => ({
+      ...{ id, workspaceId: 'main', platform: 'tiktok' as const, partition: '', legacy: false },
+      expectedHandle: `${id}.shop`,
+      createdAt: id === 'new' ? createdAt : '2026-12-01T12:00:00.000Z',
+    }))
+    const handedOn = accountsHandedOn([deleted], { draftId: 'deck', planAt: null })
+    expect(accountsBegunWith(handedOn, profiles, { tiktok: 'new' }).tiktok).toBe(account)
+  },
+)

@@ -167,11 +167,17 @@ export function isTimeTaken(
 export const lacksItsTime = ({ status, startedAt, wantedAt }: ListedPublication): boolean =>
   status === 'ready' && !startedAt && Boolean(wantedAt)
 
+interface HandedOn extends Pick<ListedPublication, 'accountTargets' | 'youtubeChannelId'> {
+  isPlanned: boolean
+  /** When the post was made whose accounts these are, if nothing but one that was taken back hands them on. */
+  takenBackFrom: string | null
+}
+
 /** What was to go out hands its accounts on to its new version. They need not be those that the brand posts with first. */
 export function accountsHandedOn(
   publications: readonly ListedPublication[],
   { draftId, planAt }: Pick<PublishingPanelProps, 'draftId' | 'planAt'>,
-): Pick<ListedPublication, 'accountTargets' | 'youtubeChannelId'> & { isPlanned: boolean } {
+): HandedOn {
   const own = publications.filter((post) => draftId !== null && post.draftId === draftId && !post.trashedAt)
   const atThisTime = own.filter((post) => post.planned && post.scheduledAt === planAt)
   // Also one that lacks nothing but new texts: it would still go out, beside its new version on another account.
@@ -190,7 +196,22 @@ export function accountsHandedOn(
     accountTargets: Object.assign({}, ...posts.map(({ accountTargets }) => accountTargets)),
     youtubeChannelId: posts.findLast(({ youtubeEnabled }) => youtubeEnabled)?.youtubeChannelId,
     isPlanned: wished !== undefined,
+    takenBackFrom: (posts.length === 1 && posts[0] === last && last?.createdAt) || null,
   }
+}
+
+/** An account that the brand has connected and chosen since a post was taken back from another one has taken its place. */
+export function accountsBegunWith(
+  handedOn: HandedOn,
+  profiles: readonly AccountProfile[],
+  defaults: AccountChoice,
+): AccountChoice {
+  const { takenBackFrom } = handedOn
+  const isExchanged = (channel: string) =>
+    takenBackFrom !== null &&
+    profiles.some(({ id, createdAt }) => id === defaults[channel] && createdAt > takenBackFrom)
+  const own = Object.entries(sameAccounts(handedOn, profiles)).filter(([channel]) => !isExchanged(channel))
+  return { ...defaults, ...Object.fromEntries(own) }
 }
 
 /** Everything that the user decides before a post goes out, and what still stands in its way. */
@@ -286,8 +307,7 @@ export function useCompose(options: ComposeOptions): Compose {
   // Others may be chosen beside the open editor, but not under the eyes of whoever is about to send.
   const defaults = useMemo(() => (open ? readSocialAccountDefaults(workspaceId) : {}), [open, workspaceId])
   const choiceOf = (profiles: readonly AccountProfile[]): AccountChoice => ({
-    ...defaults,
-    ...sameAccounts(handedOn, profiles),
+    ...accountsBegunWith(handedOn, profiles, defaults),
     ...picked,
   })
   const engine = useAccountProfiles({
