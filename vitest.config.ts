@@ -30,7 +30,7 @@ const inNode = {
   ...patience,
   sequence: { groupOrder: 0 },
   // Some of them always wait for a page, a film or a service.
-  maxWorkers: availableParallelism() + 3,
+  maxWorkers: availableParallelism() + 4,
   environment: 'node',
   testTimeout: 120_000,
   hookTimeout: 120_000,

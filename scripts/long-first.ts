@@ -46,6 +46,9 @@ const longest = [
   'server/media/thumbnails.test.ts',
   'server/ai/providers/providers.test.ts',
   'server/results/results.test.ts',
+  'server/mobile/mobile-commands.test.ts',
+  'desktop/window/close-guards.test.ts',
+  'server/creation/originals-capture.test.ts',
   // Few workers share these: the shorter the last ones are, the sooner all are done.
   'tests/e2e/plan.test.ts',
   'tests/e2e/every-page.test.ts',
