@@ -1043,6 +1043,7 @@ test('a new topic that comes alone takes the place of all others only after a ye
   automation.topics = { mode: 'ai', list: [], theme: 'Suppen' }
   await name(['Linsen'])
   expect([asked.length, bodies.length]).toEqual([2, 1])
+  expect(asked[1]).toMatchObject({ changes: [{ text: 'KI-Ideen → Meine Liste' }, { text: 'Linsen' }] })
 })
 
 test('a topic that its person adds while a question waits goes only after a yes to that', async () => {

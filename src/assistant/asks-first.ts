@@ -206,11 +206,13 @@ export function createAsksFirst(
       // Meant to be added, a topic may come alone. No undo brings the others back.
       const named = listOf(args.topics).map(textForm)
       const left = wholeTopics(named, topics?.list)
+      // Topics that are named are there to be used.
+      const wish = named.length > 0 ? { ...args, topicsMode: args.topicsMode ?? 'list' } : args
       // Research and an AI find new ones without end.
-      const isEnd = topics?.mode !== 'list' && (args.topicsMode ?? 'list') === 'list'
+      const isEnd = topics?.mode !== 'list' && wish.topicsMode === 'list'
       const isLoss = named.length > 0 && (isEnd || topics?.list.some((topic) => !left.includes(topic)))
       if (delivery !== 'autopilot' && !isPaid && !isLoss) return null
-      const changes = changesTo(automationSettings({ ...automation }), withTemplate(args, automation))
+      const changes = changesTo(automationSettings({ ...automation }), withTemplate(wish, automation))
       changes.push(...(await morePosts(automation, args)))
       const ends = args.autopilot === false && delivery === 'autopilot'
       const channels = AUTOMATION_CHANNELS.filter((channel) => listOf(args.channels).includes(channel))

@@ -257,7 +257,7 @@ export function ComposeView({
           list={channelList}
           busy={busy}
           instagramMediaType={video.instagramMediaType}
-          onInstagramMediaType={native ? video.setInstagramMediaType : undefined}
+          onInstagramMediaType={native ? compose.selectInstagramMediaType : undefined}
           onToggle={compose.toggleChannel}
           onAccountAction={(channel, { action, profileId }) => {
             if (action === 'signin' && profileId) signIn(channel, profileId)

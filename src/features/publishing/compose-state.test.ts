@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { captionLayout } from './compose-state.ts'
-import { accountsChosen } from './kept-choices.ts'
+import { choicesFor } from './kept-choices.ts'
 import { accountsBegunWith, accountsHandedOn, isTimeTaken } from './use-compose.ts'
 
 const live = { status: 'published' } as const
@@ -27,21 +27,26 @@ test.each([
   { newer: 'texts', other: noon, first: { hasEarlierTexts: true }, second: { hasEarlierTexts: true } },
   { newer: 'texts, as the other account has', other: evening, first: {}, second: { hasEarlierTexts: true } },
   { newer: 'texts, typed back since', other: noon, first: {}, second: {} },
-] as const)('with newer $newer, a planned post goes to its own account', ({ other, first, second }) => {
-  const plannedFor = (expectedHandle: string, slotAt: string, facts: object) => ({
-    id: expectedHandle,
-    draftId: 'deck',
-    status: 'scheduled' as const,
-    scheduledAt: slotAt,
-    planned: { id: 'job', state: 'scheduled' as const, slotAt, lastError: null },
-    channels: { tiktok: { status: 'ready' } } as const,
-    accountTargets: { tiktok: { profileId: expectedHandle, expectedHandle } },
-    ...facts,
-  })
-  const posts = [plannedFor('my.shop', other, first), plannedFor('second.shop', evening, second)]
-  const { accountTargets } = accountsHandedOn(posts, { draftId: 'deck', planAt: evening })
-  expect(accountTargets?.tiktok?.expectedHandle).toBe('second.shop')
-})
+] as const)(
+  'with newer $newer, a planned post goes to its own account, as what it was',
+  ({ other, first, second }) => {
+    const plannedFor = (expectedHandle: string, slotAt: string, facts: object) => ({
+      id: expectedHandle,
+      draftId: 'deck',
+      status: 'scheduled' as const,
+      scheduledAt: slotAt,
+      planned: { id: 'job', state: 'scheduled' as const, slotAt, lastError: null },
+      channels: { tiktok: { status: 'ready' }, instagram: { status: 'ready' } } as const,
+      accountTargets: { tiktok: { profileId: expectedHandle, expectedHandle } },
+      instagramMediaType: expectedHandle === 'second.shop' ? ('reel' as const) : ('carousel' as const),
+      ...facts,
+    })
+    const posts = [plannedFor('my.shop', other, first), plannedFor('second.shop', evening, second)]
+    const handedOn = accountsHandedOn(posts, { draftId: 'deck', planAt: evening })
+    expect(handedOn.accountTargets?.tiktok?.expectedHandle).toBe('second.shop')
+    expect(handedOn.instagramMediaType).toBe('reel')
+  },
+)
 
 test.each([
   { time: 'that another post has got since is taken', sharing: [], isTaken: true },
@@ -75,14 +80,13 @@ test.each([
   expect(handedOn.accountTargets?.tiktok?.expectedHandle).toBe(account)
 })
 
-test('an account that was chosen for another post isn’t taken for a planned one', () => {
-  const chosen = { accounts: { tiktok: 'second' }, accountsAt: null }
-  expect(accountsChosen(chosen, { planAt: noon, isPlanned: true })).toEqual({})
+test('what was chosen for another post isn’t taken for a planned one', () => {
+  const choices = { accounts: { tiktok: 'second' }, instagramMediaType: 'reel' } as const
+  const chosen = { ...choices, chosenAt: null }
+  expect(choicesFor(chosen, { planAt: noon, isPlanned: true })).toEqual({})
   // An automation's draft has a time, and no post yet.
-  expect(accountsChosen(chosen, { planAt: noon, isPlanned: false })).toEqual(chosen.accounts)
-  expect(accountsChosen({ ...chosen, accountsAt: noon }, { planAt: noon, isPlanned: true })).toEqual(
-    chosen.accounts,
-  )
+  expect(choicesFor(chosen, { planAt: noon, isPlanned: false })).toEqual(choices)
+  expect(choicesFor({ ...chosen, chosenAt: noon }, { planAt: noon, isPlanned: true })).toEqual(choices)
 })
 
 test.each([

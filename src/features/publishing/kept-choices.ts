@@ -1,9 +1,8 @@
-import type { AccountChoice } from '../../clients/account-preflight-client.ts'
 import type { PostChoices } from '../../clients/page-wishes.ts'
 
 interface KeptChoices extends PostChoices {
-  /** The time of the planned post whose new version the accounts were chosen for; null for any other. */
-  accountsAt: string | null
+  /** The time of the planned post whose new version this was chosen for; null for any other. */
+  chosenAt: string | null
 }
 
 const kept = new Map<string, Partial<KeptChoices>>()
@@ -19,10 +18,10 @@ export function keepChoices(draftId: string | null, choices: Partial<KeptChoices
 export const forgetChoices = (draftId: string | null): void => void kept.delete(draftId ?? '')
 
 /**
- * The accounts that were chosen for the post at hand. A planned one's new version goes where that one does, whatever was
+ * What was chosen for the post at hand. A planned one's new version goes where that one does, and as what, whatever was
  * chosen for another post of its slideshow.
  */
-export const accountsChosen = (
-  { accounts = {}, accountsAt }: Partial<KeptChoices>,
+export const choicesFor = (
+  { chosenAt, ...choices }: Partial<KeptChoices>,
   { planAt, isPlanned }: { planAt: string | null; isPlanned: boolean },
-): AccountChoice => (isPlanned && accountsAt !== planAt ? {} : accounts)
+): Partial<PostChoices> => (isPlanned && chosenAt !== planAt ? {} : choices)

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { type AccountChoice, readSocialAccountDefaults } from '../../clients/account-preflight-client.ts'
 import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
-import { usePageWish } from '../../clients/page-wishes.ts'
+import { type PostChoices, usePageWish } from '../../clients/page-wishes.ts'
 import { type AccountTargets, channelsWithSlides, earlierNames } from '../../clients/publication-recovery.ts'
 import { useSettledValue } from '../../clients/use-settled-value.ts'
 import type { AccountPlatform, AccountProfile } from '../../models/bridge/account-types.ts'
@@ -14,6 +14,7 @@ import { isAllDeleted } from '../../models/publishing/deletion-state.ts'
 import { designCheckBlockers } from '../../models/publishing/design-blockers.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { isOutdated } from '../../models/publishing/post-steps.ts'
+import type { InstagramMediaType } from '../../models/publishing/preview-targets.ts'
 import { PUBLICATION_ORDER, TITLE_MIN_LENGTH } from '../../models/publishing/publication-copy.ts'
 import { isReordered } from '../../models/video/timeline-operations.ts'
 import { useAccountProfiles } from '../channels/use-account-profiles.ts'
@@ -27,7 +28,7 @@ import {
   gateMessage,
   publishedCaptions,
 } from './compose-state.ts'
-import { accountsChosen, keepChoices, keptChoices } from './kept-choices.ts'
+import { choicesFor, keepChoices, keptChoices } from './kept-choices.ts'
 import type { PublishingPanelProps } from './PublishingPanel.tsx'
 import { panelRequest } from './panel-requests.ts'
 import {
@@ -96,6 +97,7 @@ export interface Compose {
   accountTargets: AccountTargets | null
   connectedAccounts: Readonly<Record<string, string[]>>
   selectProfile: (channel: string, profileId: string) => void
+  selectInstagramMediaType: (type: InstagramMediaType) => void
   rights: {
     confirmed: boolean
     content: boolean
@@ -167,7 +169,8 @@ export function isTimeTaken(
 export const lacksItsTime = ({ status, startedAt, wantedAt }: ListedPublication): boolean =>
   status === 'ready' && !startedAt && Boolean(wantedAt)
 
-interface HandedOn extends Pick<ListedPublication, 'accountTargets' | 'youtubeChannelId'> {
+interface HandedOn
+  extends Pick<ListedPublication, 'accountTargets' | 'youtubeChannelId' | 'instagramMediaType'> {
   isPlanned: boolean
   /** When the post was made whose accounts these are, if nothing but one that was taken back hands them on. */
   takenBackFrom: string | null
@@ -195,6 +198,9 @@ export function accountsHandedOn(
   return {
     accountTargets: Object.assign({}, ...posts.map(({ accountTargets }) => accountTargets)),
     youtubeChannelId: posts.findLast(({ youtubeEnabled }) => youtubeEnabled)?.youtubeChannelId,
+    // Whoever looks at the new version of a reel wants a reel.
+    instagramMediaType: [...posts.toReversed(), ...own].find(({ channels }) => channels?.instagram)
+      ?.instagramMediaType,
     isPlanned: wished !== undefined,
     takenBackFrom: (posts.length === 1 && posts[0] === last && last?.createdAt) || null,
   }
@@ -240,31 +246,31 @@ export function useCompose(options: ComposeOptions): Compose {
   })
 
   const withdraw = useCallback(() => setGiven((last) => ({ ...last, content: false })), [])
-  const handedOn = accountsHandedOn(history.publications, panel)
+  const { instagramMediaType, ...handedOn } = accountsHandedOn(history.publications, panel)
   const [lastPicked, setPicked] = useState(() => keptChoices(draftId))
   const post = { planAt, isPlanned: handedOn.isPlanned }
-  const picked = accountsChosen(lastPicked, post)
-  const pick = (chosen: AccountChoice) => {
-    const withChosen = (last: typeof lastPicked) => ({
-      accounts: { ...accountsChosen(last, post), ...chosen },
-      accountsAt: planAt,
-    })
+  const picked = choicesFor(lastPicked, post)
+  const pick = (chosen: Partial<PostChoices>) => {
+    const withChosen = (last: typeof lastPicked) => {
+      const before = choicesFor(last, post)
+      return { ...before, ...chosen, accounts: { ...before.accounts, ...chosen.accounts }, chosenAt: planAt }
+    }
     keepChoices(draftId, withChosen(keptChoices(draftId)))
     setPicked(withChosen)
+    withdraw()
   }
   const video = usePublishVideo({
     panel,
     workspaceId,
     open,
-    history,
-    wantedChannelId: picked.youtube ?? handedOn.youtubeChannelId,
+    wantedChannelId: picked.accounts?.youtube ?? handedOn.youtubeChannelId,
+    instagramMediaType: picked.instagramMediaType ?? instagramMediaType ?? 'carousel',
     onChanged: withdraw,
   })
   usePageWish('post-choices', ({ draftId: wanted, choices }) => {
     // By then it has looked up what the last post was.
     if (wanted !== draftId || !open || !history.ready) return false
-    pick(choices.accounts)
-    video.setInstagramMediaType(choices.instagramMediaType)
+    pick(choices)
     return true
   })
   // The tick counts for exactly what was on screen, also when late pictures arrive, or a film from another window.
@@ -308,7 +314,7 @@ export function useCompose(options: ComposeOptions): Compose {
   const defaults = useMemo(() => (open ? readSocialAccountDefaults(workspaceId) : {}), [open, workspaceId])
   const choiceOf = (profiles: readonly AccountProfile[]): AccountChoice => ({
     ...accountsBegunWith(handedOn, profiles, defaults),
-    ...picked,
+    ...picked.accounts,
   })
   const engine = useAccountProfiles({
     workspaceId,
@@ -533,9 +539,9 @@ export function useCompose(options: ComposeOptions): Compose {
       inUse.map(({ channel, profiles }) => [channel, profiles.map((profile) => profile.expectedHandle)]),
     ),
     selectProfile(channel, profileId) {
-      pick({ [channel]: profileId })
-      withdraw()
+      pick({ accounts: { [channel]: profileId } })
     },
+    selectInstagramMediaType: (type) => pick({ instagramMediaType: type }),
     rights: { ...given, ...preferences },
     rightsGiven,
     contentGiven,

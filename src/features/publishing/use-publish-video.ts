@@ -1,6 +1,5 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
-import type { PublicationHistory } from '../../clients/publication-history-client.ts'
 import { useAnotherTry } from '../../clients/use-another-try.ts'
 import { useChangesOf } from '../../clients/use-changes.ts'
 import { useYouTubeAccounts } from '../../clients/use-youtube-accounts.ts'
@@ -18,7 +17,6 @@ import {
 } from '../../models/video/slide-timing.ts'
 import type { MusicPickerProps } from '../music/use-music-choice.ts'
 import { useMissingVoice, VOICE_MISSING } from '../video-studio/use-missing-voice.ts'
-import { keepChoices, keptChoices } from './kept-choices.ts'
 import type { PublishingPanelProps } from './PublishingPanel.tsx'
 import type { AccountProjection } from './publish-blockers.ts'
 
@@ -26,9 +24,9 @@ interface PublishVideoOptions {
   panel: PublishingPanelProps
   workspaceId: string
   open: boolean
-  history: { ready: boolean; publications: PublicationHistory }
   /** Where its Short is wanted, if not on the channel that the brand posts with first. */
   wantedChannelId: string | null | undefined
+  instagramMediaType: InstagramMediaType
   /** The content is another one than the user has confirmed. */
   onChanged: () => void
 }
@@ -41,7 +39,6 @@ export interface PublishVideo {
   /** Nobody knows yet whether there is a channel. */
   isChecking: boolean
   instagramMediaType: InstagramMediaType
-  setInstagramMediaType: (type: InstagramMediaType) => void
   /** A Short or a reel is made from the slides. */
   isRequired: boolean
   seconds: number
@@ -88,31 +85,17 @@ export function usePublishVideo({
   panel,
   workspaceId,
   open,
-  history,
   wantedChannelId,
+  instagramMediaType,
   onChanged,
 }: PublishVideoOptions): PublishVideo {
-  const { slides, draftId, selectedChannels, videoMusicSelection, onVideoMusicChange } = panel
+  const { slides, selectedChannels, videoMusicSelection, onVideoMusicChange } = panel
   const isNative = desktopBridge() !== undefined
   const accounts = useYouTubeAccounts(workspaceId, open && isNative)
   const [isAsked, setIsAsked] = useState(false)
   // Chosen by default, but nobody who never connected a channel has to switch it off first.
   const isThere = accounts.known === undefined || accounts.known.accounts.length > 0
   const youtube = isNative && selectedChannels.includes('youtube') && (isThere || isAsked)
-  const [instagramMediaType, setInstagramMediaType] = useState<InstagramMediaType>('carousel')
-  // Whoever looks at the new version of a reel wants a reel.
-  const takeLastType = useEffectEvent(() => {
-    const last = history.publications.find((post) => post.draftId === draftId && post.channels?.instagram)
-    const type = keptChoices(draftId).instagramMediaType ?? last?.instagramMediaType
-    if (type) setInstagramMediaType(type)
-  })
-  const isOpened = open && history.ready
-  const wasOpened = useRef(false)
-  useEffect(() => {
-    if (!isOpened || wasOpened.current) return
-    wasOpened.current = true
-    takeLastType()
-  }, [isOpened])
   const isReel = isNative && selectedChannels.includes('instagram') && instagramMediaType === 'reel'
   const isRequired = youtube || isReel
   // A phone draws no video: the computer makes one from the slides.
@@ -151,11 +134,6 @@ export function usePublishVideo({
     askForYoutube: () => setIsAsked(true),
     isChecking: isNative && accounts.known === undefined && accounts.isLoading,
     instagramMediaType,
-    setInstagramMediaType(type) {
-      keepChoices(draftId, { instagramMediaType: type })
-      setInstagramMediaType(type)
-      onChanged()
-    },
     isRequired,
     seconds,
     problem: isVoiceMissing ? VOICE_MISSING : timingError,
