@@ -22,6 +22,22 @@ export function deepEqual(a: unknown, b: unknown): boolean {
 }
 
 /**
+ * Goes through two lists from the start and from the end, as long as their items belong together: so each of several
+ * equal ones is found in its own place, also where others have come or gone.
+ */
+export function walkInStep(
+  length: number,
+  otherLength: number,
+  isPair: (index: number, other: number) => boolean,
+): void {
+  const shorter = Math.min(length, otherLength)
+  let start = 0
+  while (start < shorter && isPair(start, start)) start++
+  let end = 1
+  while (end <= shorter - start && isPair(length - end, otherLength - end)) end++
+}
+
+/**
  * The same list, in which whatever equals something known is that very object: it need not be drawn or compared anew.
  * Each object has one place, also where several are equal.
  */
@@ -34,6 +50,11 @@ export function keepSame<Item>(items: readonly Item[], known: readonly Item[]): 
     placed.add(same)
     return same
   }
-  const inPlace = items.map((item, index) => keep(item, known.slice(index, index + 1)))
+  const kept = [...items]
+  walkInStep(items.length, known.length, (index, place) => {
+    kept[index] = keep(items[index]!, [known[place]!])
+    return kept[index] === known[place]
+  })
+  const inPlace = kept.map((item, index) => keep(item, known.slice(index, index + 1)))
   return inPlace.map((item) => keep(item, known))
 }
