@@ -22,17 +22,17 @@ export function deepEqual(a: unknown, b: unknown): boolean {
 }
 
 /**
- * Goes through two lists from the start and from the end, as long as their items belong together: so each of several
- * equal ones is found in its own place, also where others have come or gone.
+ * Finds each of several equal items in its own place: place by place, and where some have come or gone, from the start
+ * and from the end of both lists, as long as their items belong together.
  */
-export function walkInStep(
+export function pairInPlace(
   length: number,
   otherLength: number,
   isPair: (index: number, other: number) => boolean,
 ): void {
   const shorter = Math.min(length, otherLength)
   let start = 0
-  while (start < shorter && isPair(start, start)) start++
+  while (start < shorter && (isPair(start, start) || length === otherLength)) start++
   let end = 1
   while (end <= shorter - start && isPair(length - end, otherLength - end)) end++
 }
@@ -51,10 +51,9 @@ export function keepSame<Item>(items: readonly Item[], known: readonly Item[]): 
     return same
   }
   const kept = [...items]
-  walkInStep(items.length, known.length, (index, place) => {
+  pairInPlace(items.length, known.length, (index, place) => {
     kept[index] = keep(items[index]!, [known[place]!])
     return kept[index] === known[place]
   })
-  const inPlace = kept.map((item, index) => keep(item, known.slice(index, index + 1)))
-  return inPlace.map((item) => keep(item, known))
+  return kept.map((item) => keep(item, known))
 }

@@ -1,4 +1,4 @@
-import { walkInStep } from '../core/deep-values.ts'
+import { pairInPlace } from '../core/deep-values.ts'
 import { slideText } from '../drafts/draft-signature.ts'
 import type { Slide } from '../slide/slide-types.ts'
 import { plainText } from '../slide/text-spans.ts'
@@ -69,15 +69,12 @@ export function createSlideKeys(): SlideKeys {
       findEach((slide) => byObject.get(slide))
       findEach((slide) => keyOf.get(slide))
       // A copy, which undo or another opening has brought. Of several that are equal, as after "Duplicate", each is itself.
-      const isCopy = (slide: Slide, index: number) =>
-        !taken.has(keys[index]!) && last[index] !== undefined && isSame(slide, last[index])
-      walkInStep(slides.length, last.length, (index, place) => {
+      const isCopy = (slide: Slide, index: number) => !taken.has(keys[index]!) && isSame(slide, last[index]!)
+      pairInPlace(slides.length, last.length, (index, place) => {
         found[index] ??= isCopy(slides[index]!, place) ? take(keys[place]) : undefined
         return found[index] === keys[place]
       })
-      findEach((slide, index) =>
-        isCopy(slide, index) ? keys[index] : keys.find((_key, other) => isCopy(slide, other)),
-      )
+      findEach((slide) => keys.find((_key, place) => isCopy(slide, place)))
       // Moved or joined by others, who have written on it as well.
       for (const part of ['title', 'body', 'image'] as const) {
         const isLeft = (slide: Slide, index: number) =>
