@@ -22,6 +22,22 @@ export function deepEqual(a: unknown, b: unknown): boolean {
 }
 
 /**
+ * Finds each of several equal items in its own place: place by place, and where some have come or gone, from the start
+ * and from the end of both lists, as long as their items belong together.
+ */
+export function pairInPlace(
+  length: number,
+  otherLength: number,
+  isPair: (index: number, other: number) => boolean,
+): void {
+  const shorter = Math.min(length, otherLength)
+  let start = 0
+  while (start < shorter && (isPair(start, start) || length === otherLength)) start++
+  let end = 1
+  while (end <= shorter - start && isPair(length - end, otherLength - end)) end++
+}
+
+/**
  * The same list, in which whatever equals something known is that very object: it need not be drawn or compared anew.
  * Each object has one place, also where several are equal.
  */
@@ -34,6 +50,10 @@ export function keepSame<Item>(items: readonly Item[], known: readonly Item[]): 
     placed.add(same)
     return same
   }
-  const inPlace = items.map((item, index) => keep(item, known.slice(index, index + 1)))
-  return inPlace.map((item) => keep(item, known))
+  const kept = [...items]
+  pairInPlace(items.length, known.length, (index, place) => {
+    kept[index] = keep(items[index]!, [known[place]!])
+    return kept[index] === known[place]
+  })
+  return kept.map((item) => keep(item, known))
 }

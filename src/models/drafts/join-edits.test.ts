@@ -53,6 +53,20 @@ const joined = [
     },
   },
   {
+    name: 'words on two copies of a slide',
+    before: { ...base, slides: [slide('One'), slide('Two', 'Text'), slide('Two', 'Text')] },
+    mine: { slides: [slide('One'), slide('Mine', 'Text'), slide('Two', 'Text')] },
+    theirs: { slides: [slide('One'), slide('Two', 'Text'), slide('Two', 'Theirs')] },
+    gives: { slides: [slide('One'), slide('Mine', 'Text'), slide('Two', 'Theirs')] },
+  },
+  {
+    name: 'words on two copies of a slide, with a new one before them',
+    before: { ...base, slides: [slide('One'), slide('Two'), slide('Two'), slide('Three')] },
+    mine: { slides: [slide('One'), slide('Mine'), slide('Two'), slide('Three')] },
+    theirs: { slides: [slide('One'), slide('New'), slide('Two'), slide('Two', 'Theirs'), slide('3')] },
+    gives: { slides: [slide('One'), slide('New'), slide('Mine'), slide('Two', 'Theirs'), slide('3')] },
+  },
+  {
     name: 'words, and slides in another order around a new one',
     mine: { slides: [slide('One', 'Mine'), slide('Two')] },
     theirs: { slides: [slide('Two'), slide('New'), slide('One')] },

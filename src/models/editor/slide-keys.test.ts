@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { deepCopy } from '../core/deep-values.ts'
+import { deepCopy, keepSame } from '../core/deep-values.ts'
 import type { Slide } from '../slide/slide-types.ts'
 import { createSlideKeys } from './slide-keys.ts'
 
@@ -23,6 +23,11 @@ test('a copy is a slide of its own', () => {
   const [original, copy] = keys.follow([slide, deepCopy(slide)])
   expect(original).toBe(first)
   expect(copy).not.toBe(first)
+  // As another window saves them, once the first was written on.
+  expect(keys.follow([aSlide('B'), deepCopy(slide)])).toEqual([original, copy])
+  const both = [slide, deepCopy(slide)]
+  const [, ...read] = keepSame(deepCopy([aSlide('New'), ...both]), both)
+  expect(read.map((known) => both.indexOf(known))).toEqual([0, 1])
 })
 
 test('a slide keeps its key when it is opened again, also where another was edited in its old place', () => {

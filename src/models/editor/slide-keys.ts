@@ -1,3 +1,4 @@
+import { pairInPlace } from '../core/deep-values.ts'
 import { slideText } from '../drafts/draft-signature.ts'
 import type { Slide } from '../slide/slide-types.ts'
 import { plainText } from '../slide/text-spans.ts'
@@ -67,8 +68,13 @@ export function createSlideKeys(): SlideKeys {
       const byObject = new Map(last.map((slide, index) => [slide, keys[index]!]))
       findEach((slide) => byObject.get(slide))
       findEach((slide) => keyOf.get(slide))
-      // A copy, which undo or another opening has brought.
-      findEach((slide) => keys.find((key, index) => !taken.has(key) && isSame(slide, last[index]!)))
+      // A copy, which undo or another opening has brought. Of several that are equal, as after "Duplicate", each is itself.
+      const isCopy = (slide: Slide, index: number) => !taken.has(keys[index]!) && isSame(slide, last[index]!)
+      pairInPlace(slides.length, last.length, (index, place) => {
+        found[index] ??= isCopy(slides[index]!, place) ? take(keys[place]) : undefined
+        return found[index] === keys[place]
+      })
+      findEach((slide) => keys.find((_key, place) => isCopy(slide, place)))
       // Moved or joined by others, who have written on it as well.
       for (const part of ['title', 'body', 'image'] as const) {
         const isLeft = (slide: Slide, index: number) =>
