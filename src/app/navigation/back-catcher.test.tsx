@@ -1,7 +1,9 @@
-import { afterEach, beforeEach, expect, test } from 'vitest'
-import { markStartEntry, recordPage, syncHistoryEntry } from '../../clients/page-history.ts'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { markStartEntry, recordPage, stepHistory, syncHistoryEntry } from '../../clients/page-history.ts'
 import { pushLayer } from '../../kit/floating/layer-stack.ts'
+import { enterModalStack } from '../../kit/modal-stack.ts'
 import { createBackCatcher } from './back-catcher.ts'
+import { createStepGate } from './step-gate.ts'
 
 let page: string
 let catcher: ReturnType<typeof createBackCatcher>
@@ -63,3 +65,15 @@ for (const [way, open] of [
     await expect.poll(() => page).toBe('workspace')
   })
 }
+
+test('a dialog that a button opens while it leads back stays open', async () => {
+  recordPage('video', { from: page })
+  const [lead, leave] = [vi.fn(), vi.fn(async () => true)]
+  const gate = createStepGate(lead, () => {})
+  addEventListener('popstate', () => gate.take(-1), { once: true })
+  stepHistory('back')
+  const close = enterModalStack(document.createElement('div'), leave)
+  await expect.poll(() => lead.mock.calls.length).toBe(1)
+  close()
+  expect(leave).not.toHaveBeenCalled()
+})

@@ -60,7 +60,8 @@ export function createStepGate(lead: () => void, onEnd: () => void) {
       // A busy browser may tell of the same step once more, much later.
       if (steps !== 0) void takeBack(steps)
     } else if (steps === -1 && !isOwn && isLayerOpen()) void closeTop()
-    else if (steps !== 0 && isModalOpen()) void askDialogs(steps)
+    // A dialog that lies over a page whose own button leads back has opened since: it is what the button was for.
+    else if (steps !== 0 && !isOwn && isModalOpen()) void askDialogs(steps)
     else follow()
   }
 
