@@ -1,5 +1,5 @@
 import { AppError } from '../../src/models/core/app-error.ts'
-import { listOf, recordOf } from '../../src/models/core/json.ts'
+import { recordOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { type PostLink, parsePostLink, resolvedTikTokPost } from '../../src/models/discover/post-link.ts'
 import { isActiveResearch, LINK_JOB_KIND, type ResearchJob } from '../../src/models/research/research-job.ts'
@@ -12,7 +12,7 @@ import { body, json } from '../core/reply.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import type { ServiceCore } from '../core/service-core.ts'
 import { publicJob } from './public-projections.ts'
-import { newSearch, willBeStarted } from './research-jobs.ts'
+import { newSearch, postIdIn, willBeStarted } from './research-jobs.ts'
 import type { ResearchWorkers } from './research-workers.ts'
 import type { WakeBrowser } from './wake-browser.ts'
 
@@ -95,11 +95,6 @@ async function findPost(text: string, resolve: typeof resolveShortLink): Promise
     throw refusal(422, 'video-unsupported', 'Das ist ein Video. Radarez liest Foto-Slideshows.')
   }
   return post
-}
-
-/** Of a search that reads posts; empty for one that looks for a topic. */
-function postIdIn({ postUrls }: ResearchJob): string {
-  return /\/photo\/(\d+)/.exec(textForm(listOf(postUrls)[0]))?.[1] ?? ''
 }
 
 function refusal(status: number, code: string, text: string): AppError {

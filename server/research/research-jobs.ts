@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { clipText } from '../../src/models/core/clip-text.ts'
-import { recordsOf } from '../../src/models/core/json.ts'
+import { listOf, recordsOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import type { PendingAnswer } from '../../src/models/research/bridge-protocol.ts'
 import {
@@ -65,6 +65,11 @@ export function isVisibleSearch(job: ResearchJob): boolean {
 
 export function namesPosts(job: ResearchJob): boolean {
   return postLinks(job.postUrls).length > 0
+}
+
+/** Of a search that reads posts; empty for one that looks for a topic. */
+export function postIdIn({ postUrls }: ResearchJob): string {
+  return /\/photo\/(\d+)/.exec(textForm(listOf(postUrls)[0]))?.[1] ?? ''
 }
 
 /** Workers start only what a person asked for. */

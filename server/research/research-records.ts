@@ -7,7 +7,7 @@ import { isExcludedCreator } from '../../src/models/research/metrics.ts'
 import type { ResearchJob } from '../../src/models/research/research-job.ts'
 import { withAccountCapture, withPostCapture } from '../../src/models/research/stored-captures.ts'
 import type { DocumentStore } from '../core/document-store.ts'
-import { namesPosts, sameKeyword } from './research-jobs.ts'
+import { namesPosts, postIdIn, sameKeyword } from './research-jobs.ts'
 
 const mostEntries = 100
 const mostAddresses = 40
@@ -43,9 +43,11 @@ export function storeCapture(
   const nicheOf = (known: { niche: string } | null, read: { niche: string }) =>
     (job && namesPosts(job) && known?.niche) || read.niche
   const stored = store.transaction(() => {
+    // Most searches visit nobody's profile: then only the post knows what its creator was found for.
+    const named = job && store.get<CapturedPost>('post', postIdIn(job))
     for (const account of creators) {
       const known = store.get<CreatorAccount>('account', account.id)
-      const niche = nicheOf(known, account)
+      const niche = nicheOf(known ?? named, account)
       store.put('account', withAccountCapture(known, { ...account, niche }, workspaceId))
     }
     return found.map((post) => {

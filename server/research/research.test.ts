@@ -269,18 +269,21 @@ test('a search also shows the posts that an earlier one has read in detail, thou
 
 test('a creator whose post is read again for an own version keeps the topic that they were found for', async () => {
   const worker = await connectWorker(service)
-  const read = async (wish: object, niche: string) => {
+  const read = async (wish: object, niche: string, handles: string[]) => {
     await service.request('/api/jobs', { body: wish })
     const { job } = (await worker.ask('claim', {})).body
     const posts = [readPost('7300000000000000031', { handle: 'quietdesk', niche })]
-    const accounts = [{ handle: 'quietdesk', niche }]
+    const accounts = handles.map((handle) => ({ handle, niche }))
     const capture = { researchJobId: job.id, mediaMode: 'none', accounts, posts }
     expect(await worker.ask('capture', capture)).toMatchObject({ status: 200 })
     await worker.ask('progress', { id: job.id, status: 'done', message: 'Gelesen' })
   }
-  await read({ keyword: 'Schreibtisch' }, 'Schreibtisch')
+  // Most searches visit nobody's profile.
+  await read({ keyword: 'Schreibtisch' }, 'Schreibtisch', [])
   const postUrls = ['https://www.tiktok.com/@quietdesk/photo/7300000000000000031']
-  await read({ keyword: 'Fünf Dinge am Morgen', postUrls }, 'Fünf Dinge am Morgen')
+  const title = 'Fünf Dinge am Morgen'
+  await read({ keyword: title, postUrls }, title, ['quietdesk'])
+  await read({ keyword: title, postUrls }, title, ['quietdesk'])
 
   const { accounts } = (await service.request('/api/state?parts=accounts')).body.lists
   expect(accounts.put).toContainEqual(expect.objectContaining({ id: 'quietdesk', niche: 'Schreibtisch' }))
