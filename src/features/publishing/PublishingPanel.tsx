@@ -26,14 +26,7 @@ import type { DraftWish } from '../../models/planning/automation-views.ts'
 import { slotTime } from '../../models/planning/slot-time.ts'
 import { isAllDeleted } from '../../models/publishing/deletion-state.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
-import {
-  channelsAnew,
-  isOutdated,
-  isReplaced,
-  postState,
-  postSteps,
-  renewal,
-} from '../../models/publishing/post-steps.ts'
+import { isOutdated, isReplaced, postState, postSteps, renewal } from '../../models/publishing/post-steps.ts'
 import { publicationIssue } from '../../models/publishing/publication-issues.ts'
 import {
   PUBLICATION_MAX_SLIDES,
@@ -60,6 +53,7 @@ import {
 } from './publish-inflight.ts'
 import { ReviewView } from './ReviewView.tsx'
 import {
+  begunAnew,
   type Compose,
   editedPlans,
   isTimeTaken,
@@ -469,20 +463,19 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     const isUnsent = shown?.status === 'scheduled' || shown?.status === 'ready'
     if (isUnsent && shown.scheduledAt) setChosenTime(shown.scheduledAt)
     // It takes the place of this one, wherever the last slideshow went, but not where this one is out.
-    const channels = shown ? channelsAnew(shown, publications, deletedFrom) : []
-    if (channels.length > 0) panel.onSelectedChannelsChange(channels, true)
+    const anew = shown && begunAnew(shown, publications, { deletedFrom, renewed: compose.renewed })
+    if (anew?.channels.length) panel.onSelectedChannelsChange(anew.channels, true)
     // One that was just prepared or planned may not stand in the list yet, and would come back with it.
     const known = shown ? [shown, ...publications] : publications
     const own = known.filter((one) => one.draftId === draftId)
     setLeft((last) => [...last, ...own.map((post) => ({ post, leftIn: opening }))])
     // What takes its place goes to the same accounts, as far as they are still there.
     for (const { channel, profiles } of compose.accounts) {
-      const target = shown?.accountTargets?.[channel]
+      const target = anew?.accountTargets[channel]
       const profileId = target && idOfAgreed(profiles, target)
       if (profileId && profiles.some(({ id }) => id === profileId)) compose.selectProfile(channel, profileId)
     }
-    if (shown?.youtubeEnabled && shown.youtubeChannelId)
-      compose.selectProfile('youtube', shown.youtubeChannelId)
+    if (anew?.youtubeChannelId) compose.selectProfile('youtube', anew.youtubeChannelId)
     showOther(null)
     compose.confirm(false)
   }

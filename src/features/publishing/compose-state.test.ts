@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
+import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { captionLayout } from './compose-state.ts'
 import { choicesFor } from './kept-choices.ts'
-import { accountsBegunWith, accountsHandedOn, isTimeTaken } from './use-compose.ts'
+import { accountsBegunWith, accountsHandedOn, begunAnew, isTimeTaken } from './use-compose.ts'
 
 const live = { status: 'published' } as const
 const onInstagram = { channels: { instagram: live } }
@@ -80,14 +81,58 @@ test.each([
   expect(handedOn.accountTargets?.tiktok?.expectedHandle).toBe(account)
 })
 
-test('what was chosen for another post isn’t taken for a planned one', () => {
-  const choices = { accounts: { tiktok: 'second' }, instagramMediaType: 'reel' } as const
+const edited: ListedPublication = {
+  id: 'planned',
+  draftId: 'deck',
+  status: 'scheduled',
+  slideshow: 'edited',
+  scheduledAt: noon,
+  planned: { id: 'job', state: 'scheduled', slotAt: noon, lastError: null },
+  channels: { tiktok: { status: 'ready' } },
+  accountTargets: { tiktok: { profileId: 'second', expectedHandle: 'second.shop' } },
+}
+
+test.each([
+  { road: 'its own button', planAt: noon },
+  { road: '“Publish”', planAt: null },
+])('what was chosen for another post isn’t taken for a planned one, reached by $road', ({ planAt }) => {
+  const choices = { accounts: { tiktok: 'first', instagram: 'other' }, instagramMediaType: 'reel' } as const
   const chosen = { ...choices, chosenAt: null }
-  expect(choicesFor(chosen, { planAt: noon, isPlanned: true })).toEqual({})
+  const forTiktok = accountsHandedOn([edited], { draftId: 'deck', planAt })
+  expect(choicesFor(chosen, forTiktok)).toEqual({ ...choices, accounts: { instagram: 'other' } })
+  expect(choicesFor({ ...chosen, chosenAt: noon }, forTiktok)).toEqual(choices)
+  const both = { ...edited, channels: { ...edited.channels, instagram: { status: 'ready' } } } as const
+  expect(choicesFor(chosen, accountsHandedOn([both], { draftId: 'deck', planAt }))).toEqual({ accounts: {} })
   // An automation's draft has a time, and no post yet.
-  expect(choicesFor(chosen, { planAt: noon, isPlanned: false })).toEqual(choices)
-  expect(choicesFor({ ...chosen, chosenAt: noon }, { planAt: noon, isPlanned: true })).toEqual(choices)
+  expect(choicesFor(chosen, accountsHandedOn([], { draftId: 'deck', planAt }))).toEqual(choices)
 })
+
+test.each([
+  { state: 'live', waits: 'nothing', planned: [], deletedFrom: undefined, account: 'first.shop' },
+  { state: 'live', waits: 'another account', planned: [edited], deletedFrom: undefined, account: undefined },
+  {
+    state: 'deleted',
+    waits: 'another account',
+    planned: [edited],
+    deletedFrom: ['tiktok'],
+    account: 'first.shop',
+  },
+])(
+  'begun anew from a post that is $state while $waits waits for its new version, one goes to $account',
+  ({ planned, deletedFrom, account }) => {
+    const accountTargets = { tiktok: { profileId: 'first', expectedHandle: 'first.shop' } }
+    const tiktok = {
+      ...live,
+      confirmation: 'verified-post',
+      url: 'https://www.tiktok.com/@first.shop/photo/1',
+    }
+    const shown = { id: 'live', draftId: 'deck', ...live, channels: { tiktok }, accountTargets }
+    const posts = [...planned, shown]
+    const { renewed } = accountsHandedOn(posts, { draftId: 'deck', planAt: null })
+    const { accountTargets: own } = begunAnew(shown, posts, { deletedFrom, renewed })
+    expect(own.tiktok?.expectedHandle).toBe(account)
+  },
+)
 
 test.each([
   { chosen: 'connected since', createdAt: evening, account: 'new' },

@@ -17,11 +17,27 @@ export function keepChoices(draftId: string | null, choices: Partial<KeptChoices
 /** The post has them. */
 export const forgetChoices = (draftId: string | null): void => void kept.delete(draftId ?? '')
 
+/** Which planned post the one at hand is the new version of, if any. */
+export interface Renewed {
+  /** Its time; that of the post at hand where none is renewed. */
+  planAt: string | null
+  /** The channels that it goes to. */
+  renewed: readonly string[]
+}
+
 /**
  * What was chosen for the post at hand. A planned one's new version goes where that one does, and as what, whatever was
  * chosen for another post of its slideshow.
  */
-export const choicesFor = (
+export function choicesFor(
   { chosenAt, ...choices }: Partial<KeptChoices>,
-  { planAt, isPlanned }: { planAt: string | null; isPlanned: boolean },
-): Partial<PostChoices> => (isPlanned && chosenAt !== planAt ? {} : choices)
+  { planAt, renewed }: Renewed,
+): Partial<PostChoices> {
+  if (chosenAt === planAt) return choices
+  const { accounts = {}, instagramMediaType } = choices
+  const others = Object.entries(accounts).filter(([channel]) => !renewed.includes(channel))
+  return {
+    accounts: Object.fromEntries(others),
+    ...(instagramMediaType && !renewed.includes('instagram') && { instagramMediaType }),
+  }
+}

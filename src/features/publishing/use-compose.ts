@@ -13,9 +13,10 @@ import { platformName } from '../../models/publishing/channel-capabilities.ts'
 import { isAllDeleted } from '../../models/publishing/deletion-state.ts'
 import { designCheckBlockers } from '../../models/publishing/design-blockers.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
-import { isOutdated } from '../../models/publishing/post-steps.ts'
+import { channelsAnew, isOutdated } from '../../models/publishing/post-steps.ts'
 import type { InstagramMediaType } from '../../models/publishing/preview-targets.ts'
 import { PUBLICATION_ORDER, TITLE_MIN_LENGTH } from '../../models/publishing/publication-copy.ts'
+import { channelsWithShort } from '../../models/publishing/publication-evidence.ts'
 import { isReordered } from '../../models/video/timeline-operations.ts'
 import { useAccountProfiles } from '../channels/use-account-profiles.ts'
 import { sameAccounts } from '../publications/republish-accounts.ts'
@@ -28,7 +29,7 @@ import {
   gateMessage,
   publishedCaptions,
 } from './compose-state.ts'
-import { choicesFor, keepChoices, keptChoices } from './kept-choices.ts'
+import { choicesFor, keepChoices, keptChoices, type Renewed } from './kept-choices.ts'
 import type { PublishingPanelProps } from './PublishingPanel.tsx'
 import { panelRequest } from './panel-requests.ts'
 import {
@@ -98,6 +99,8 @@ export interface Compose {
   connectedAccounts: Readonly<Record<string, string[]>>
   selectProfile: (channel: string, profileId: string) => void
   selectInstagramMediaType: (type: InstagramMediaType) => void
+  /** The channels of a planned post whose new version this is. */
+  renewed: readonly string[]
   rights: {
     confirmed: boolean
     content: boolean
@@ -170,8 +173,8 @@ export const lacksItsTime = ({ status, startedAt, wantedAt }: ListedPublication)
   status === 'ready' && !startedAt && Boolean(wantedAt)
 
 interface HandedOn
-  extends Pick<ListedPublication, 'accountTargets' | 'youtubeChannelId' | 'instagramMediaType'> {
-  isPlanned: boolean
+  extends Pick<ListedPublication, 'accountTargets' | 'youtubeChannelId' | 'instagramMediaType'>,
+    Renewed {
   /** When the post was made whose accounts these are, if nothing but one that was taken back hands them on. */
   takenBackFrom: string | null
 }
@@ -189,10 +192,13 @@ export function accountsHandedOn(
   const isTakenBack = (post: ListedPublication) => isAllDeleted(post) || (!post.startedAt && isOutdated(post))
   // The new version itself may have been refused its time a moment ago.
   const last = own.find((post) => !lacksItsTime(post) || isOutdated(post))
+  const edited = editedPlans(publications, draftId)
+  // Whoever publishes as usual renews the next one, and is offered its time.
+  const renewed = wished ?? (planAt === null ? edited[0] : undefined)
   // On each channel, that of the next one.
   const posts = [
     ...(last && isTakenBack(last) ? [last] : []),
-    ...editedPlans(publications, draftId).toReversed(),
+    ...edited.toReversed(),
     ...(wished ? [wished] : []),
   ]
   return {
@@ -201,8 +207,28 @@ export function accountsHandedOn(
     // Whoever looks at the new version of a reel wants a reel.
     instagramMediaType: [...posts.toReversed(), ...own].find(({ channels }) => channels?.instagram)
       ?.instagramMediaType,
-    isPlanned: wished !== undefined,
+    planAt: renewed?.scheduledAt ?? planAt,
+    renewed: channelsWithShort(renewed).map(([channel]) => channel),
     takenBackFrom: (posts.length === 1 && posts[0] === last && last?.createdAt) || null,
+  }
+}
+
+/**
+ * Where a post goes that is begun anew from the page of an earlier one: to the accounts of that one. Where that is out,
+ * and a planned post waits for its new version, it is that new version, and keeps the planned one's account with its time.
+ */
+export function begunAnew(
+  shown: ListedPublication,
+  publications: readonly ListedPublication[],
+  { deletedFrom, renewed }: { deletedFrom?: readonly string[] | undefined; renewed: readonly string[] },
+) {
+  const channels = channelsAnew(shown, publications, deletedFrom)
+  const isItsOwn = (channel: string) => channels.includes(channel) || !renewed.includes(channel)
+  const targets = Object.entries(shown.accountTargets ?? {}).filter(([channel]) => isItsOwn(channel))
+  return {
+    channels,
+    accountTargets: Object.fromEntries(targets),
+    youtubeChannelId: shown.youtubeEnabled && isItsOwn('youtube') ? shown.youtubeChannelId : undefined,
   }
 }
 
@@ -234,7 +260,7 @@ export function useCompose(options: ComposeOptions): Compose {
     retryReady,
     onError,
   } = options
-  const { slides, brand, draftId, planAt, saveDraft, designCheck } = panel
+  const { slides, brand, draftId, saveDraft, designCheck } = panel
   const abilities = panelAbilities()
   const { native, hasProfiles } = abilities
   const channels = PUBLICATION_ORDER.filter((channel) => panel.selectedChannels.includes(channel))
@@ -248,12 +274,12 @@ export function useCompose(options: ComposeOptions): Compose {
   const withdraw = useCallback(() => setGiven((last) => ({ ...last, content: false })), [])
   const { instagramMediaType, ...handedOn } = accountsHandedOn(history.publications, panel)
   const [lastPicked, setPicked] = useState(() => keptChoices(draftId))
-  const post = { planAt, isPlanned: handedOn.isPlanned }
-  const picked = choicesFor(lastPicked, post)
+  const picked = choicesFor(lastPicked, handedOn)
   const pick = (chosen: Partial<PostChoices>) => {
     const withChosen = (last: typeof lastPicked) => {
-      const before = choicesFor(last, post)
-      return { ...before, ...chosen, accounts: { ...before.accounts, ...chosen.accounts }, chosenAt: planAt }
+      const before = choicesFor(last, handedOn)
+      const accounts = { ...before.accounts, ...chosen.accounts }
+      return { ...before, ...chosen, accounts, chosenAt: handedOn.planAt }
     }
     keepChoices(draftId, withChosen(keptChoices(draftId)))
     setPicked(withChosen)
@@ -538,6 +564,7 @@ export function useCompose(options: ComposeOptions): Compose {
     connectedAccounts: Object.fromEntries(
       inUse.map(({ channel, profiles }) => [channel, profiles.map((profile) => profile.expectedHandle)]),
     ),
+    renewed: handedOn.renewed,
     selectProfile(channel, profileId) {
       pick({ accounts: { [channel]: profileId } })
     },
