@@ -38,7 +38,9 @@ export function ReviewStep({ editor, onEditTimes }: ReviewStepProps): JSX.Elemen
   const { value, change, autopilotNote } = editor
   const isAutomatic = value.delivery === 'autopilot'
   const isShortAlone = value.channels.length > 0 && !canPostByItself(value.channels)
-  const canPostAlone = autopilotAvailable() && !isShortAlone
+  const mayAgree = autopilotAvailable()
+  const canPostAlone = (mayAgree || editor.isAgreed) && !isShortAlone
+  const switchOn = () => (mayAgree ? setAsksForConsent(true) : editor.takeAutopilotBack())
   return (
     <>
       <h3 className="visually-hidden">{t('Prüfen')}</h3>
@@ -71,7 +73,7 @@ export function ReviewStep({ editor, onEditTimes }: ReviewStepProps): JSX.Elemen
           <Switch
             checked={isAutomatic}
             disabled={!canPostAlone && !isAutomatic}
-            onChange={(on) => (on ? setAsksForConsent(true) : editor.setAutopilot())}
+            onChange={(on) => (on ? switchOn() : editor.setAutopilot())}
           >
             {t('Automatisch posten')}
           </Switch>

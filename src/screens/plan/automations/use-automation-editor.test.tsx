@@ -75,15 +75,16 @@ test('topics that a phone added before a save outlast a reload of the page right
 
 test('one that was deleted elsewhere shows before its new start that it will no longer post by itself', async () => {
   vi.stubGlobal('fetch', async () => Response.json({ code: 'automation-missing' }, { status: 400 }))
-  const initial: AutomationInput = { ...saved, delivery: 'autopilot' }
+  const autopilot = { consentAt: '', consentVersion: 1, channels: saved.channels }
+  const initial: AutomationInput = { ...saved, delivery: 'autopilot', autopilot }
   const { result, act } = await renderHook(() =>
     useAutomationEditor({ ...props, initial, automationId: 'a3', formats: null, onSaved() {} }),
   )
   await act(() => result.current.saveAndClose())
-  expect(result.current).toMatchObject({ isSaved: false, value: { delivery: 'approval' } })
+  expect(result.current).toMatchObject({ isSaved: false, isAgreed: false, value: { delivery: 'approval' } })
 })
 
-test('an automation goes on posting by itself when a channel is added and taken off again before the save', async () => {
+test('an automation goes on posting by itself when a channel, or that alone, is switched and switched back before the save', async () => {
   const autopilot = {
     consentAt: '2026-01-01T00:00:00.000Z',
     consentVersion: 1,
@@ -97,6 +98,11 @@ test('an automation goes on posting by itself when a channel is added and taken 
   expect(result.current.value.delivery).toBe('approval')
   await act(() => result.current.setChannels(['tiktok']))
   expect(result.current).toMatchObject({ value: initial, autopilotNote: '', isChanged: false })
+
+  await act(() => result.current.setAutopilot())
+  expect(result.current).toMatchObject({ value: { delivery: 'approval' }, isAgreed: true })
+  await act(() => result.current.takeAutopilotBack())
+  expect(result.current).toMatchObject({ value: initial, isChanged: false })
 })
 
 test('a channel that is taken off and chosen again leaves nothing to save', async () => {

@@ -202,6 +202,17 @@ export function useAutomationEditor({
     if (images !== 'collection' || collections) leftPhotos.set(source, { images, collections })
   }
 
+  /** Whether what was agreed to and is still stored holds for these channels. */
+  const isAgreedFor = (channels: AutomationChannel[]) =>
+    savedId !== null && autopilotCovers({ ...basis, channels })
+
+  /** Only looked at without it: a phone couldn't agree to it anew. */
+  function takeAutopilotBack(channels: AutomationChannel[]): void {
+    const { delivery, autopilot, autopilotConsent, autopilotAccounts } = basis
+    change({ channels, delivery, autopilot, autopilotConsent, autopilotAccounts })
+    setAutopilotNote('')
+  }
+
   /** Its owner decides whether it begins anew. */
   function keepDeleted(error: unknown): never {
     if (!(error instanceof AppError && error.code === 'automation-missing')) throw error
@@ -323,11 +334,8 @@ export function useAutomationEditor({
     setChannels(chosen: AutomationChannel[]): void {
       // One that was taken off and chosen again comes last.
       const channels = AUTOMATION_CHANNELS.filter((channel) => chosen.includes(channel))
-      if (autopilotNote && autopilotCovers({ ...basis, channels })) {
-        // Only looked at: what was agreed to still holds, and a phone couldn't agree to it anew.
-        const { delivery, autopilot, autopilotConsent, autopilotAccounts } = basis
-        change({ channels, delivery, autopilot, autopilotConsent, autopilotAccounts })
-        setAutopilotNote('')
+      if (autopilotNote && isAgreedFor(channels)) {
+        takeAutopilotBack(channels)
         return
       }
       const isUncovered = value.delivery === 'autopilot' && !autopilotCovers({ ...value, channels })
@@ -337,6 +345,8 @@ export function useAutomationEditor({
       })
       if (isUncovered) setAutopilotNote('Kanäle geändert – bestätige den Autopilot bitte neu.')
     },
+    isAgreed: isAgreedFor(value.channels),
+    takeAutopilotBack: () => takeAutopilotBack(value.channels),
     /** With the accounts that the user has agreed to; without them it goes off. */
     setAutopilot(autopilotAccounts?: AutomationInput['autopilotAccounts']): void {
       setAutopilotNote('')
