@@ -67,7 +67,7 @@ import {
   mayBegin,
   namedTemplates,
   refuseLongTopics,
-  withTemplate,
+  wholeWish,
 } from './assistant-automation.ts'
 import type { CardTexts, StoryboardChange, TriedAction } from './chat-messages.ts'
 import { isForGoneSlides, withAddedSlide, withPresentNumbers, withRemovedSlide } from './meant-slides.ts'
@@ -675,9 +675,9 @@ function onlyChanges(wish: JsonRecord, automation: ListedAutomation): JsonRecord
 }
 
 async function changeAutomation(run: Run): Promise<ActionDone> {
-  const { args: wish, ui, context, postingAgreed } = run
-  const automation = await findAutomation(wish.id)
-  const args = onlyChanges(withTemplate(wish, automation), automation)
+  const { ui, context, postingAgreed } = run
+  const automation = await findAutomation(run.args.id)
+  const args = onlyChanges(wholeWish(run.args, automation), automation)
   const isOtherTemplate = args.templateIds !== undefined || args.templateId !== undefined
   // Another one that looks fitting was not asked for.
   if (isOtherTemplate && namedTemplates(args).length === 0) throw new AppError('Diese Vorlage gibt es nicht.')
