@@ -134,7 +134,7 @@ function withTheme(wish: JsonRecord, { topics: stored }: ListedAutomation): Json
   }
   if (mode === 'list' || named.length === 0) return wish
   const theme = textForm(wish.theme ?? stored.theme).trim()
-  const wordsOf = (text: string) => foldText(text).match(/[\p{L}\p{N}]+/gu) ?? []
+  const wordsOf = (text: string): string[] => foldText(text).match(/[\p{L}\p{N}]+/gu) ?? []
   const said = wordsOf(theme)
   const isSaid = (topic: string) => wordsOf(topic).every((word) => said.includes(word))
   const added = named.filter((topic) => !stored.list.includes(topic) && !isSaid(topic))
