@@ -533,11 +533,12 @@ async function agreedAccounts(
   const weekdays = schedule.weekdays.length < 7 ? schedule.weekdays : []
   // Slideshows of AI pictures end without it.
   const closing = cta.enabled && images !== 'ai' ? cta.text : ''
-  const about = { theme: topics.theme, topics: topics.list, cta: closing }
+  // One may still have what it no longer writes about.
+  const about = topics.mode === 'list' ? { topics: topics.list } : { theme: topics.theme }
   // They show what its owner has long deleted, too.
   const photos = images === 'own' ? { images } : {}
   // Where none was named, one was chosen by the words of its title.
-  const said = { ...about, ...photos, templateIds: look?.templateIds, weekdays }
+  const said = { ...about, ...photos, cta: closing, templateIds: look?.templateIds, weekdays }
   const known = rows.flatMap((row) => (row.ready ? `${row.name} ${row.account}` : []))
   const missing = rows.flatMap((row) => (row.ready ? [] : row.name)).join(', ')
   const waits = ui.t('Ohne verbundenes Konto wartet der Entwurf unter Planen auf deine Freigabe.')
