@@ -15,7 +15,10 @@ import { deepEqual } from '../../src/models/core/deep-values.ts'
 import { isRecord, type JsonRecord, listOf, recordOf, recordsOf } from '../../src/models/core/json.ts'
 import { foldText, textForm } from '../../src/models/core/text.ts'
 import { MAX_SLIDES } from '../../src/models/drafts/slide-mapping.ts'
-import { CONTENT_LANGUAGE_CODES, contentLanguageFromName } from '../../src/models/language/content-language.ts'
+import {
+  CONTENT_LANGUAGE_CODES,
+  contentLanguageFromName,
+} from '../../src/models/language/content-language.ts'
 import { AUTOMATION_CHANNELS, TOPIC_MODES } from '../../src/models/planning/automation.ts'
 import {
   AGENT_TASK,
