@@ -199,6 +199,9 @@ test.each([
   ['automation.update', { topics: ['Suppen'] }, { topics: ['Suppen'], topicsMode: 'list' }],
   // It can't choose a collection, and would choose other photos.
   ['automation.update', { images: 'collection', slideCount: 5 }, { slideCount: 5 }],
+  // Its posts would come in the brand's language instead.
+  ['automation.update', { language: 'ru', slideCount: 5 }, { slideCount: 5 }],
+  ['automation.update', { language: 'de-CH' }, { language: 'de' }],
   ['automation.create', { channels: ['Insta', 'YouTube Shorts'] }, { channels: ['instagram', 'youtube'] }],
   ['automation.update', { channels: ['TikTok', 'Bluesky'] }, { channels: ['tiktok'] }],
   ['automation.update', { channels: ['Bluesky'] }, { channels: ['bluesky'] }],

@@ -15,7 +15,10 @@ import { deepEqual } from '../../src/models/core/deep-values.ts'
 import { isRecord, type JsonRecord, listOf, recordOf, recordsOf } from '../../src/models/core/json.ts'
 import { foldText, textForm } from '../../src/models/core/text.ts'
 import { MAX_SLIDES } from '../../src/models/drafts/slide-mapping.ts'
-import { contentLanguageFromName } from '../../src/models/language/content-language.ts'
+import {
+  CONTENT_LANGUAGE_CODES,
+  contentLanguageFromName,
+} from '../../src/models/language/content-language.ts'
 import { AUTOMATION_CHANNELS, TOPIC_MODES } from '../../src/models/planning/automation.ts'
 import {
   AGENT_TASK,
@@ -263,7 +266,11 @@ function readAutomationWish(wish: JsonRecord): boolean {
 }
 
 /** Collections are chosen on the automation's own page. */
-const AUTOMATION_CHOICES = { images: ['starter', 'ai', 'own'], topicsMode: TOPIC_MODES }
+const AUTOMATION_CHOICES = {
+  images: ['starter', 'ai', 'own'],
+  topicsMode: TOPIC_MODES,
+  language: CONTENT_LANGUAGE_CODES,
+}
 const AUTOMATION_FIELDS = [
   ...['name', 'topicsMode', 'theme', 'topics', 'templateId', 'templateIds', 'images', 'slideCount', 'times'],
   ...['weekdays', 'channels', 'autopilot', 'cta', 'language'],
@@ -301,7 +308,10 @@ const partsOf = (said: unknown, by: RegExp): unknown[] =>
 function readArg(name: string, value: unknown): unknown {
   if (value === null) return undefined
   if (SWITCHES.includes(name)) return switchOf(value) ?? value
-  if (LANGUAGES.includes(name)) return contentLanguageFromName(value) ?? value
+  if (LANGUAGES.includes(name)) {
+    // Also "de-CH".
+    return contentLanguageFromName(value) ?? contentLanguageFromName(String(value).split(/[-_]/)[0]) ?? value
+  }
   if (name === 'slideCount') return numbersIn(value)[0]
   const others = /^slides?$/.test(name) && othersThan(value)
   if (others) return others

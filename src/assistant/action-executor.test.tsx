@@ -1046,6 +1046,29 @@ test('a new topic that comes alone takes the place of all others only after a ye
   expect(asked[1]).toMatchObject({ changes: [{ text: 'KI-Ideen → Meine Liste' }, { text: 'Linsen' }] })
 })
 
+test('a topic or theme that an automation would never use is not told as done', async () => {
+  const automation = {
+    ...{ id: 'a1', name: 'Tipps', delivery: 'approval', channels: ['tiktok'], images: 'starter' },
+    ...{ look: { templateIds: ['money-habits'] }, cta: { enabled: false, text: '' } },
+    topics: { mode: 'ai', list: ['Linsen'], theme: 'Suppen' },
+    schedule: { times: ['09:00'], weekdays: [1] },
+  }
+  answers['/api/automations'] = () => ({ automations: [automation] })
+  answers['/api/automations/a1/update'] = () => automation
+  // Many models also name its topics and where they come from, as they read it.
+  await run([['automation.update', { id: 'a1', topicsMode: 'ai', topics: ['Linsen', 'Brot'] }]], () => true)
+  const both = { topicsMode: 'ai', theme: 'Suppen und Tee', topics: ['Tee', 'Ei'] }
+  await run([['automation.update', { id: 'a1', ...both }]], () => true)
+  expect(bodies).toMatchObject([
+    { topics: { ...automation.topics, theme: 'Suppen, Brot' } },
+    { topics: { ...automation.topics, theme: 'Suppen und Tee, Ei' } },
+  ])
+  automation.topics.mode = 'list'
+  const [result] = await run([['automation.update', { id: 'a1', theme: 'Suppen und Brot' }]], () => true)
+  expect(result).toMatchObject({ ok: false, error: expect.stringContaining('nur Themen aus ihrer Liste') })
+  expect(bodies).toHaveLength(2)
+})
+
 test('a topic that its person adds while a question waits goes only after a yes to that', async () => {
   const automation = { id: 'a1', name: 'Tipps', delivery: 'autopilot', topics: { mode: 'list', list: ['A'] } }
   answers['/api/automations'] = () => ({ automations: [automation] })

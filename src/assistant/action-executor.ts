@@ -67,7 +67,7 @@ import {
   mayBegin,
   namedTemplates,
   refuseLongTopics,
-  withTemplate,
+  wholeWish,
 } from './assistant-automation.ts'
 import type { CardTexts, StoryboardChange, TriedAction } from './chat-messages.ts'
 import { isForGoneSlides, withAddedSlide, withPresentNumbers, withRemovedSlide } from './meant-slides.ts'
@@ -533,11 +533,12 @@ async function agreedAccounts(
   const weekdays = schedule.weekdays.length < 7 ? schedule.weekdays : []
   // Slideshows of AI pictures end without it.
   const closing = cta.enabled && images !== 'ai' ? cta.text : ''
-  const about = { theme: topics.theme, topics: topics.list, cta: closing }
+  // One may still have what it no longer writes about.
+  const about = topics.mode === 'list' ? { topics: topics.list } : { theme: topics.theme }
   // They show what its owner has long deleted, too.
   const photos = images === 'own' ? { images } : {}
   // Where none was named, one was chosen by the words of its title.
-  const said = { ...about, ...photos, templateIds: look?.templateIds, weekdays }
+  const said = { ...about, ...photos, cta: closing, templateIds: look?.templateIds, weekdays }
   const known = rows.flatMap((row) => (row.ready ? `${row.name} ${row.account}` : []))
   const missing = rows.flatMap((row) => (row.ready ? [] : row.name)).join(', ')
   const waits = ui.t('Ohne verbundenes Konto wartet der Entwurf unter Planen auf deine Freigabe.')
@@ -675,9 +676,9 @@ function onlyChanges(wish: JsonRecord, automation: ListedAutomation): JsonRecord
 }
 
 async function changeAutomation(run: Run): Promise<ActionDone> {
-  const { args: wish, ui, context, postingAgreed } = run
-  const automation = await findAutomation(wish.id)
-  const args = onlyChanges(withTemplate(wish, automation), automation)
+  const { ui, context, postingAgreed } = run
+  const automation = await findAutomation(run.args.id)
+  const args = onlyChanges(wholeWish(run.args, automation), automation)
   const isOtherTemplate = args.templateIds !== undefined || args.templateId !== undefined
   // Another one that looks fitting was not asked for.
   if (isOtherTemplate && namedTemplates(args).length === 0) throw new AppError('Diese Vorlage gibt es nicht.')

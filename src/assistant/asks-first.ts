@@ -19,7 +19,7 @@ import { isResultPlatform, PLATFORM_NAMES } from '../models/results/result-types
 import { starterCatalog } from '../models/starter/starter-gallery.ts'
 import type { ActionContext } from './action-executor.ts'
 import type { ActionUi, Translate } from './action-ui.ts'
-import { mayBegin, withTemplate } from './assistant-automation.ts'
+import { mayBegin, wholeWish } from './assistant-automation.ts'
 import type { ChangeQuestion, ShownValue } from './chat-messages.ts'
 import { automationNamed, postsPerWeek } from './results-actions.ts'
 
@@ -198,10 +198,11 @@ export function createAsksFirst(
       if (id === home && args.images !== 'ai') return null
       return { kind: 'change', title: 'Neue Automation für „{name}“?', name: brandName(id), changes }
     },
-    async 'automation.update'(args) {
-      const automation = await automationNamed(args.id)
-      const isPaid = args.images === 'ai' || automation?.images === 'ai'
+    async 'automation.update'(given) {
+      const automation = await automationNamed(given.id)
       if (!automation) return null
+      const args = wholeWish(given, automation)
+      const isPaid = args.images === 'ai' || automation.images === 'ai'
       const { name, delivery, topics } = automation
       // Meant to be added, a topic may come alone. No undo brings the others back.
       const named = listOf(args.topics).map(textForm)
@@ -212,7 +213,7 @@ export function createAsksFirst(
       const isEnd = topics?.mode !== 'list' && wish.topicsMode === 'list'
       const isLoss = named.length > 0 && (isEnd || topics?.list.some((topic) => !left.includes(topic)))
       if (delivery !== 'autopilot' && !isPaid && !isLoss) return null
-      const changes = changesTo(automationSettings({ ...automation }), withTemplate(wish, automation))
+      const changes = changesTo(automationSettings({ ...automation }), wish)
       changes.push(...(await morePosts(automation, args)))
       const ends = args.autopilot === false && delivery === 'autopilot'
       const channels = AUTOMATION_CHANNELS.filter((channel) => listOf(args.channels).includes(channel))

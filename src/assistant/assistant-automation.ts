@@ -5,7 +5,7 @@ import { wholeTopics } from '../models/assistant/shown-topics.ts'
 import { AppError } from '../models/core/app-error.ts'
 import { type JsonRecord, listOf } from '../models/core/json.ts'
 import { clamp } from '../models/core/numbers.ts'
-import { oneLine, textForm } from '../models/core/text.ts'
+import { foldText, oneLine, textForm } from '../models/core/text.ts'
 import {
   AUTOMATION_CHANNELS,
   type AutomationChannel,
@@ -116,11 +116,33 @@ export function namedTemplates({ templateIds, templateId }: JsonRecord): string[
     .slice(0, MAX_TEMPLATES)
 }
 
-/**
- * Photos come with a template, and AI pictures without one. What is named alone brings the other along, which its owner
- * has to see first.
- */
-export function withTemplate(wish: JsonRecord, automation: ListedAutomation): JsonRecord {
+/** What a wish leads to, which its owner has to see first. */
+export const wholeWish = (wish: JsonRecord, automation: ListedAutomation): JsonRecord =>
+  withTemplate(withTheme(wish, automation), automation)
+
+/** Topics that an automation finds by itself come from its theme, and those of a list from there alone. */
+function withTheme(wish: JsonRecord, { topics: stored }: ListedAutomation): JsonRecord {
+  const { topics, ...others } = wish
+  const named = wholeTopics(listOf(topics).map(textForm), stored?.list)
+  const mode = wish.topicsMode ?? (named.length > 0 ? 'list' : stored?.mode)
+  // It would be told as done, and change nothing.
+  const isUnused = mode === 'list' && stored?.mode === mode && (wish.theme ?? stored.theme) !== stored.theme
+  if (isUnused && Object.keys(wish).every((field) => ['id', 'theme', 'topicsMode'].includes(field))) {
+    throw new AppError(
+      'Diese Automation nimmt nur Themen aus ihrer Liste. Sag mir, welche dazukommen sollen.',
+    )
+  }
+  if (mode === 'list' || named.length === 0) return wish
+  const theme = textForm(wish.theme ?? stored.theme).trim()
+  const wordsOf = (text: string): string[] => foldText(text).match(/[\p{L}\p{N}]+/gu) ?? []
+  const said = wordsOf(theme)
+  const isSaid = (topic: string) => wordsOf(topic).every((word) => said.includes(word))
+  const added = named.filter((topic) => !stored.list.includes(topic) && !isSaid(topic))
+  return added.length > 0 ? { ...others, theme: [theme, ...added].filter(Boolean).join(', ') } : others
+}
+
+/** Photos come with a template, and AI pictures without one: what is named alone brings the other along. */
+function withTemplate(wish: JsonRecord, automation: ListedAutomation): JsonRecord {
   const isNamed = wish.templateIds !== undefined || wish.templateId !== undefined
   if (isNamed && wish.images === undefined && automation.images === 'ai')
     return { ...wish, images: 'starter' }

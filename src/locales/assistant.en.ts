@@ -43,5 +43,6 @@ export default {
   'Alle je hochgeladenen Bilder': 'All images ever uploaded',
   'Dein geplanter Beitrag behält seine Beschreibung, bis du ihn neu planst.': 'Your scheduled post keeps its description until you schedule it again.',
   'Vorher stand dort: {text}': 'Before, it said: {text}',
+  'Diese Automation nimmt nur Themen aus ihrer Liste. Sag mir, welche dazukommen sollen.': 'This automation takes topics only from its list. Tell me which ones to add.',
   'Unbekannte Textaktion.': 'Unknown text action.',
 }
