@@ -29,7 +29,7 @@ const inDialogs =
   /\/src\/(app\/(dialogs|tour|shell|controller(?!\/StudioPage)|open-draft|runners|activity)|assistant|screens\/(setup|brand-setup|help))\//
 
 /** Lets the browser compile a file's functions while it loads, beside the page, not one by one when they are called. */
-const compiledAhead = '//# allFunctionsCalledOnLoad\n'
+export const compiledAhead = '//# allFunctionsCalledOnLoad\n'
 
 /**
  * Puts everything that the first page needs into one file, which the browser fetches at once: asking for fifty

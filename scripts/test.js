@@ -67,7 +67,10 @@ const service = join(written, 'server')
 const checking = checks.map(check)
 const writing = check(['service', ['node', 'scripts/write-test-service.ts', service]])
 const building = check(['program', ['tsc', '-p', 'tsconfig.built.json', '--singleThreaded']])
-const app = check(['interface', ['node', ...prepares('buildInterface')]])
+const shown = join(written, 'app')
+const app = check(['interface', ['node', ...prepares('buildInterface')]]).then((build) =>
+  build.ok ? check(['interface', ['node', 'scripts/write-test-interface.ts', shown]]) : build,
+)
 const folder = mkdtempSync(join(tmpdir(), 'radarez-test-'))
 const summary = join(folder, 'summary.json')
 const built = join(folder, 'built')
@@ -76,6 +79,7 @@ const env = {
   RADAREZ_TEST_SUMMARY: summary,
   // The first tests do without the interface. Those that open it come minutes later, and wait for this file.
   RADAREZ_TEST_BUILT: built,
+  RADAREZ_TEST_APP: shown,
   // Without one of them, the tests write it themselves, and say what is wrong.
   ...((await writing).ok ? { RADAREZ_TEST_SERVICE: join(service, 'main.js') } : {}),
   ...((await building).ok ? { RADAREZ_TEST_PROGRAM: '1' } : {}),

@@ -1,3 +1,4 @@
+import { fileURLToPath } from 'node:url'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { closeBrowser, newProfile, openPage } from '../support/open-page.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
@@ -7,7 +8,9 @@ const MOST_KB = 180
 let service: RunningService
 
 beforeAll(async () => {
-  service = await startService()
+  // What people get, and not what `npm test` makes of it.
+  const folder = fileURLToPath(new URL('../../dist/app', import.meta.url))
+  service = await startService({ env: { RADAREZ_APP_FOLDER: folder } })
 })
 afterAll(async () => {
   await closeBrowser()

@@ -87,6 +87,7 @@ export async function startService({
       DBUS_SESSION_BUS_ADDRESS: 'unix:path=/dev/null',
       DIVIDARO_KEYCHAIN_HELPER: keychain,
       RADAREZ_AI_STUB: '1',
+      ...(process.env.RADAREZ_TEST_APP ? { RADAREZ_APP_FOLDER: process.env.RADAREZ_TEST_APP } : {}),
       // No test opens a browser of whoever runs it.
       VAZUVED_RESEARCH_DISABLE_BROWSER_WAKE: '1',
       ...env,

@@ -25,9 +25,10 @@ export function drawOnlyEnds(): void {
 /**
  * Nobody looks at these windows, and drawing them took more than a tenth of what a test computes. The page is loaded, laid
  * out and pressed as ever, but see-through as a whole. Whoever takes a picture of it gives it `html { opacity: 1 }`.
+ * As a layer of its own, it is left out; as a part of the window's, each page that opens draws its whole ground twice.
  */
 export function drawNothing(): void {
   const sheet = new CSSStyleSheet()
-  sheet.replaceSync('html { opacity: 0 }')
+  sheet.replaceSync('html { opacity: 0; will-change: opacity }')
   document.adoptedStyleSheets.push(sheet)
 }
