@@ -310,8 +310,8 @@ const WEEKDAYS = [
 ]
 
 function switchOf(value: unknown): boolean | undefined {
-  if (/^(?:true|yes|ja)$/i.test(String(value))) return true
-  return /^(?:false|no|nein)$/i.test(String(value)) ? false : undefined
+  if (/^(?:true|yes|ja|on|an|ein)$/i.test(String(value))) return true
+  return /^(?:false|no|nein|off|aus)$/i.test(String(value)) ? false : undefined
 }
 
 const partsOf = (said: unknown, by: RegExp): unknown[] =>
@@ -320,7 +320,7 @@ const partsOf = (said: unknown, by: RegExp): unknown[] =>
 /** What is null wasn't wished for. */
 function readArg(name: string, value: unknown): unknown {
   if (value === null) return undefined
-  if (SWITCHES.includes(name)) return switchOf(value) ?? value
+  if (SWITCHES.includes(name)) return switchOf(value)
   if (LANGUAGES.includes(name)) {
     // Also "de-CH".
     return contentLanguageFromName(value) ?? contentLanguageFromName(String(value).split(/[-_]/)[0]) ?? value
