@@ -199,6 +199,14 @@ test.each([
   ['automation.update', { topics: ['Suppen'] }, { topics: ['Suppen'], topicsMode: 'list' }],
   // It can't choose a collection, and would choose other photos.
   ['automation.update', { images: 'collection', slideCount: 5 }, { slideCount: 5 }],
+  // It would go on posting, and be told not to.
+  ['automation.update', { id: 'a', autopilot: 'off' }, { id: 'a', autopilot: false }],
+  // "None" would stand on the last slide of every post.
+  ['automation.update', { id: 'a', cta: 'none', slideCount: 5 }, { id: 'a', cta: false, slideCount: 5 }],
+  ['automation.update', { id: 'a', cta: '' }, { id: 'a', cta: false }],
+  ['automation.update', { id: 'a', cta: '', slideCount: 5 }, { id: 'a', slideCount: 5 }],
+  ['automation.create', { name: 'Tipps', cta: 'Keine' }, { name: 'Tipps', cta: false }],
+  ['brand.update', { cta: 'keine' }, { cta: '' }],
   // Its posts would come in the brand's language instead.
   ['automation.update', { language: 'ru', slideCount: 5 }, { slideCount: 5 }],
   ['automation.update', { language: 'de-CH' }, { language: 'de' }],

@@ -210,6 +210,7 @@ function readAction(value: unknown): AssistantAction[] {
   const read = known && parseArgs(args)
   if (read) giveOwnNames(read, known)
   if (read && known === 'brand.update') readBrandWish(read)
+  if (read && /^automation\.(?:create|update)$/.test(known)) readClosing(read)
   const isEmpty = read && known === 'automation.update' && !readAutomationWish(read)
   if (!read || (isEmpty && read.paused !== false)) return []
   const action = { type: isEmpty ? 'automation.resume' : known, label: clip(label, 140) }
@@ -248,6 +249,18 @@ function readBrandWish(wish: JsonRecord): void {
   const empty = given.filter(([, value]) => isNothing(value))
   // A single one may be what its person wants emptied.
   if (empty.length > 1 && empty.length < given.length) for (const [name] of empty) delete wish[name]
+  if (isNone(wish.cta)) wish.cta = ''
+}
+
+/** As the text of a last slide, it would be posted. */
+const isNone = (text: unknown) =>
+  /^(?:none|no|off|false|keine?[nrs]?|ohne|aus|[-–—])$/i.test(textForm(text).trim())
+
+/** False is one that its person wants no more. What a model left empty beside others stays. */
+function readClosing(wish: JsonRecord): void {
+  const isAlone = Object.keys(wish).every((name) => name === 'id' || name === 'cta')
+  if (isNone(wish.cta) || (wish.cta === '' && isAlone)) wish.cta = false
+  else if (wish.cta === '') delete wish.cta
 }
 
 /** False when no setting would change, which would be told as done. */
@@ -297,8 +310,8 @@ const WEEKDAYS = [
 ]
 
 function switchOf(value: unknown): boolean | undefined {
-  if (/^(?:true|yes|ja)$/i.test(String(value))) return true
-  return /^(?:false|no|nein)$/i.test(String(value)) ? false : undefined
+  if (/^(?:true|yes|ja|on|an|ein)$/i.test(String(value))) return true
+  return /^(?:false|no|nein|off|aus)$/i.test(String(value)) ? false : undefined
 }
 
 const partsOf = (said: unknown, by: RegExp): unknown[] =>
@@ -307,7 +320,7 @@ const partsOf = (said: unknown, by: RegExp): unknown[] =>
 /** What is null wasn't wished for. */
 function readArg(name: string, value: unknown): unknown {
   if (value === null) return undefined
-  if (SWITCHES.includes(name)) return switchOf(value) ?? value
+  if (SWITCHES.includes(name)) return switchOf(value)
   if (LANGUAGES.includes(name)) {
     // Also "de-CH".
     return contentLanguageFromName(value) ?? contentLanguageFromName(String(value).split(/[-_]/)[0]) ?? value

@@ -953,6 +953,9 @@ test('a change to an automation keeps everything that was not asked for', async 
   await run([['automation.update', { id: 'a1', language: 'en' }]], () => true)
   expect(bodies.at(-1)).toMatchObject({ language: 'en', cta: { enabled: true, text: 'More in Loma' } })
 
+  await run([['automation.update', { id: 'a1', cta: false }]], () => true)
+  expect(bodies.at(-1)).toMatchObject({ cta: { enabled: false, text: 'Mehr in Loma' } })
+
   // Nothing brings back what something else took the place of.
   stored.topics = { mode: 'list', list: ['Linsen', 'Bohnen', 'Erbsen'], theme: 'Suppen' }
   const slots = { times: ['09:00'], weekdays: [1] }

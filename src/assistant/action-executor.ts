@@ -737,7 +737,10 @@ async function changeAutomation(run: Run): Promise<ActionDone> {
     creatorOptions: stored.creatorOptions,
     collections: stored.collections,
     catchUp: stored.catchUp,
-    cta: textForm(args.cta).trim() ? wished.cta : { ...stored.cta, text: closing },
+    cta:
+      args.cta !== false && textForm(args.cta).trim()
+        ? wished.cta
+        : { ...stored.cta, text: closing, ...(args.cta === false && { enabled: false }) },
     images: args.images === undefined ? stored.images : wished.images,
     language: args.language === undefined ? stored.language : wished.language,
     schedule: timed.weekdays.length > 0 ? timed : { ...timed, weekdays: schedule.weekdays },

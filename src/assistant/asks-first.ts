@@ -72,6 +72,7 @@ export function shownValues(
       if (label === 'Vorlage') return templates.find(({ id }) => id === value)?.title ?? textForm(value)
       if (field === 'contentLanguage' && value === CONTENT_LANGUAGE_AUTO) return t('Wie die App')
       if (label === 'Sprache' && normalizeContentLanguage(value)) return shownLanguageName(value, locale)
+      if (value === false) return ''
       const choices = CHOICES[field]
       return choices ? t(choices[textForm(value)] ?? '') : textForm(value)
     })
@@ -213,7 +214,7 @@ export function createAsksFirst(
       const isEnd = topics?.mode !== 'list' && wish.topicsMode === 'list'
       const isLoss = named.length > 0 && (isEnd || topics?.list.some((topic) => !left.includes(topic)))
       if (delivery !== 'autopilot' && !isPaid && !isLoss) return null
-      const changes = changesTo(automationSettings({ ...automation }), wish)
+      const changes = changesTo(automationSettings({ ...automation }), wish, '—')
       changes.push(...(await morePosts(automation, args)))
       const ends = args.autopilot === false && delivery === 'autopilot'
       const channels = AUTOMATION_CHANNELS.filter((channel) => listOf(args.channels).includes(channel))

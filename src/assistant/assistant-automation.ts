@@ -64,7 +64,7 @@ export function assistantAutomationInput(
     .map((time) => textForm(time).trim().padStart(5, '0'))
     .filter((time) => TIME_OF_DAY.test(time))
   const weekdays = listOf(args.weekdays).map(Number).filter(Number.isInteger)
-  const cta = within(120, args.cta)
+  const cta = args.cta === false ? '' : within(120, args.cta)
   return {
     ...defaults,
     name,
@@ -80,7 +80,9 @@ export function assistantAutomationInput(
       ? clamp(Math.round(Number(args.slideCount)), MIN_AUTOMATION_SLIDES, MAX_AUTOMATION_SLIDES)
       : defaults.slideCount,
     language,
-    cta: cta ? { enabled: true, text: cta } : defaults.cta,
+    cta: cta
+      ? { enabled: true, text: cta }
+      : { ...defaults.cta, ...(args.cta === false && { enabled: false }) },
     schedule: {
       ...defaults.schedule,
       times: times.length > 0 ? [...new Set(times)].sort() : defaults.schedule.times,

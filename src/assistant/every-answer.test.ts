@@ -272,7 +272,7 @@ const rows: Row[] = [
     },
   },
   {
-    ...{ type: 'automation.update', args: { id, theme: 'Neu' }, about: automations },
+    ...{ type: 'automation.update', args: { id, topicsMode: 'ai', theme: 'Neu' }, about: automations },
     gives: { yes: 'Neu, paused, autopilot', 'another slideshow': 'Neu, paused, autopilot' },
   },
   {
