@@ -11,6 +11,7 @@ import { photoGaps } from '../../src/models/drafts/pending-images.ts'
 import { MAX_SLIDES, MIN_SLIDES } from '../../src/models/drafts/slide-mapping.ts'
 import { normalizeContentLanguage } from '../../src/models/language/content-language.ts'
 import type { Slide } from '../../src/models/slide/slide-types.ts'
+import { harmonizeTypography } from '../../src/models/slide/text-frames.ts'
 import { withTexts } from './image-step/draft-composition.ts'
 
 const phases = ['reference', 'text', 'images', 'review'] as const
@@ -141,9 +142,11 @@ export function slidesInTheMaking(job: CreationJob): Slide[] {
   const prepared = withTexts(job)
   const total = images.size > 0 ? count(job.imageTotal) : 0
   const slides: Slide[] = prepared.length > 0 ? prepared : Array.from({ length: total }, () => emptySlide)
-  return slides.map((slide, index) => {
+  const shown = slides.map((slide, index): Slide => {
     const image = images.get(index) ?? ''
     // The prompt is nobody's reading.
     return { ...slide, imagePrompt: '', image, design: slide.design && { ...recordOf(slide.design) } }
   })
+  // In the sizes that they are saved with.
+  return harmonizeTypography(shown)
 }

@@ -2,6 +2,7 @@ import { normalizeContentLanguage } from '../language/content-language.ts'
 import { inLanguage } from '../slide/hyphenation.ts'
 import { notesHeader } from '../slide/notes-header.ts'
 import type { IconLayer, SlideDesign, SlideLayer } from '../slide/slide-types.ts'
+import { harmonizeTypography } from '../slide/text-frames.ts'
 import { applyTikTokLookToDesign } from '../slide/text-looks.ts'
 import {
   anchorTextPosition,
@@ -111,6 +112,20 @@ function lookIn(deck: DeckContext, slide: PlannedSlide, index: number): SlideLoo
   )
   const underline = isUnderlined ? creatorPresentationLineLayer(design, index) : null
   return { visual, design, layers: [icon, underline].filter((layer) => layer !== null), anchor }
+}
+
+/** The design that a slide has among the others: a finished slideshow evens out the sizes of its titles. */
+export function designInDeck(
+  design: SlideDesign,
+  index: number,
+  { creatorOptions, total = 0 }: Pick<DeckContext, 'creatorOptions' | 'total'>,
+): SlideDesign {
+  const { style } = normalizeCreatorOptions(creatorOptions)
+  const slides = Array.from({ length: Math.max(total, index + 1) }, (_, at) => {
+    const titleFontSize = at === index ? design.titleFontSize : creatorTypeScale(style, at).title
+    return { title: 'Title', design: { ...design, titleFontSize } }
+  })
+  return harmonizeTypography(slides)[index]?.design ?? design
 }
 
 function styledDesign(visual: SlideVisual, style: CreatorStyle, index: number, accent: string): SlideDesign {

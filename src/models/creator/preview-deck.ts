@@ -11,7 +11,7 @@ import {
   creatorStyleHasNoImages,
   normalizeCreatorOptions,
 } from './creator-looks.ts'
-import { creatorDeckAccent, creatorSlideLook, NOTES_TOP } from './creator-slide-design.ts'
+import { creatorDeckAccent, creatorSlideLook, designInDeck, NOTES_TOP } from './creator-slide-design.ts'
 import { KINDS, type PreviewCopy, type PreviewKind, SAMPLE_BODY, type TextPair } from './preview-copy.ts'
 import { topicTitle } from './topic-title.ts'
 
@@ -312,12 +312,9 @@ export function styleCoverSlide({
     },
     { hook: true, language },
   )
-  const { design, layers } = creatorSlideLook({ title, body }, 0, {
-    creatorOptions: options,
-    total,
-    format,
-    language,
-  })
+  const look = creatorSlideLook({ title, body }, 0, { creatorOptions: options, total, format, language })
+  const { layers } = look
+  const design = designInDeck(look.design, 0, { creatorOptions: options, total })
   const image = creatorStyleHasNoImages(options.style) ? '' : photo
   return {
     title,

@@ -119,7 +119,7 @@ export function OtherChannelPosts({
                 <div className="sent-actions">
                   {address && (
                     <a
-                      className="button button-plain button-compact"
+                      className={`button button-${status === 'uncertain' ? 'plain' : 'neutral'} button-compact`}
                       href={address}
                       target="_blank"
                       rel="noreferrer"
@@ -146,6 +146,7 @@ export function OtherChannelPosts({
                   )}
                   {mayReport && !deletionReport && (
                     <Button
+                      look={status === 'uncertain' ? 'neutral' : 'plain'}
                       size="compact"
                       busy={isRunning(id, false)}
                       onClick={() => void report(post, false)}

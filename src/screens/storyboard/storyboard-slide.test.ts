@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { prepareCreatorSlides } from '../../models/creator/art-direction.ts'
 import { CREATOR_STYLES } from '../../models/creator/creator-looks.ts'
+import { harmonizeTypography } from '../../models/slide/text-frames.ts'
 import { approvedCreatorPlan } from '../../models/storyboard/approved-plan.ts'
 import {
   cardsFromCreatorPlan,
@@ -31,7 +32,8 @@ test.each(CREATOR_STYLES.map(({ id }) => id))(
     const built = prepareCreatorSlides(approvedCreatorPlan(storyboard), input)
     const look = { creatorOptions, topic, format, language, total: slides.length }
     const shown = publicStoryboard(storyboard)!.slides.map((card, index) => cardSlide(card, index, look))
-    for (const [index, { title, body, design, layers }] of built.entries()) {
+    // As `composeSlides` ends.
+    for (const [index, { title, body, design, layers }] of harmonizeTypography(built).entries()) {
       const { background } = shown[index]!.design!
       expect(shown[index]).toMatchObject({ title, body, layers, design: { ...design, background } })
     }

@@ -1,5 +1,5 @@
 import { creatorStyleHasNoImages, normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
-import { creatorSlideLook } from '../../models/creator/creator-slide-design.ts'
+import { creatorSlideLook, designInDeck } from '../../models/creator/creator-slide-design.ts'
 import { moodGround } from '../../models/creator/preview-deck.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import type { PublicCard } from '../../models/storyboard/storyboard-cards.ts'
@@ -27,8 +27,9 @@ export function cardSlide(
     language,
     total,
   })
+  const inDeck = designInDeck(look.design, index, { creatorOptions: options, total })
   const design = creatorStyleHasNoImages(options.style)
-    ? look.design
-    : { ...look.design, background: moodGround(options.mood) }
+    ? inDeck
+    : { ...inDeck, background: moodGround(options.mood) }
   return { title, body, image: '', imagePrompt: '', design, layers: look.layers }
 }
