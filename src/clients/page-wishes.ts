@@ -40,6 +40,8 @@ export interface PageWishes {
         publishDraft: string
         planAt: string | null
         channels?: readonly string[]
+        /** The earlier post whose new version it is. */
+        renews?: string | undefined
       }
     | {
         /** Shows the stickers beside that slideshow; null for whichever is open. */

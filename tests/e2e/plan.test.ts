@@ -1131,17 +1131,22 @@ test('of a slideshow that each channel gets at a time of its own, each new versi
   expect(await shownChannels()).toEqual(['Instagram'])
 })
 
-test('once the first planned post has its new version, the editor’s button means the next one', async () => {
-  const title = 'What the herons share'
+test.each([
+  { done: 'TikTok', left: 'Instagram' },
+  // Its owner began with the later one.
+  { done: 'Instagram', left: 'TikTok' },
+])('once $done has its new version, the editor’s button means the one for $left', async ({ done, left }) => {
+  const title = `What the herons share on ${left}`
   const { draftId, post } = await makePost(service, title, { channels: ['tiktok'] })
   await planPost(service, post, 2)
   const { post: later } = await makePost(service, title, { draftId, channels: ['instagram'] })
   await planPost(service, later, 3)
-  await rewrite(draftId, 'What the herons spare')
+  await rewrite(draftId, `What the herons spare ${left}`)
   await page.goto(`${service.url}/#library`)
   await page.reload()
   await button(title).click()
-  for (const channel of ['TikTok', 'Instagram']) {
+  let isDone = false
+  for (const channel of ['TikTok', left]) {
     await button(/^Publish(?!ed)/)
       .last()
       .click()
@@ -1151,14 +1156,20 @@ test('once the first planned post has its new version, the editor’s button mea
       const isOn = () => page.getByRole('switch', { name: `Publish to ${name}` }).isChecked()
       await expect.poll(isOn).toBe(name === channel)
     }
-    if (channel === 'Instagram') break
+    if (isDone) break
+    isDone = true
+    if (done === 'Instagram') {
+      for (const name of [done, left]) await page.getByRole('switch', { name: `Publish to ${name}` }).click()
+    }
     const texts = {
       Title: 'What the herons spare',
       Description: 'Herons leave the smallest fish, and come back to the same pond for years.',
       Hashtags: '#herons #pond',
     }
     for (const [name, text] of Object.entries(texts)) {
-      await page.getByRole('textbox', { name, exact: true }).fill(text)
+      const field = page.getByRole('textbox', { name, exact: true })
+      // Instagram has no title.
+      if (name !== 'Title' || done === 'TikTok') await field.fill(text)
     }
     const tick = async () => {
       await confirmed.check()

@@ -166,9 +166,9 @@ export function ActivityCenterProvider({ app, children }: ActivityCenterProvider
         () => openResearchBrowser(workspace.id),
         'Der Recherche-Browser ließ sich nicht öffnen.',
       ),
-    renew({ draftId, slotAt, channels }) {
+    renew({ draftId, slotAt, channels, renews }) {
       setPanelOpen(false)
-      void app.commands.openDraftById(draftId, { publish: true, planAt: slotAt, channels })
+      void app.commands.openDraftById(draftId, { publish: true, planAt: slotAt, channels, renews })
     },
     async open(row) {
       const { kind, objectId, draftId, creationId, publicationId = row.postId, route, status } = row

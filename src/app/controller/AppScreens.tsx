@@ -220,8 +220,8 @@ function CurrentPage({ app }: { app: AppController }): ReactNode {
             if (isKnown) void commands.openDraftById(id)
             return isKnown
           }}
-          onReviewApproval={({ draftId, slotAt, channels }) =>
-            void commands.openDraftById(draftId, { publish: true, planAt: slotAt, channels })
+          onReviewApproval={({ draftId, slotAt, channels, renews }) =>
+            void commands.openDraftById(draftId, { publish: true, planAt: slotAt, channels, renews })
           }
           onTrashDraft={(id) => commands.trashDraft({ id })}
         />

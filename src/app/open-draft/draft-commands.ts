@@ -118,7 +118,7 @@ export function createDraftCommands(app: AppController): DraftCommands {
   }
 
   async function openDraft(draft: DraftCard | Draft, opening: DraftOpening = {}): Promise<void> {
-    const { publish = false, planAt = null, channels, stickers = false } = opening
+    const { publish = false, planAt = null, channels, renews, stickers = false } = opening
     if (draft.trashedAt) {
       const restore = async () => {
         if (!(await closeDialogs()) || !(await commands.trashDraft(draft, false))) return
@@ -148,7 +148,7 @@ export function createDraftCommands(app: AppController): DraftCommands {
       dialog: { kind: 'none' },
       creation: { ...creation, creating: false, studioView: 'editor' },
     }))
-    if (publish) wishFor('studio', { publishDraft: draft.id, planAt, channels })
+    if (publish) wishFor('studio', { publishDraft: draft.id, planAt, channels, renews })
     if (stickers) wishFor('studio', { stickersFor: draft.id })
     commands.changePage('studio', { keepEditor: true, comparison })
   }

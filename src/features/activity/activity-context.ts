@@ -28,7 +28,7 @@ export interface ActivityCenterValue extends ActivitySections {
   restart(row: ActivityRow): Promise<void>
   openResearchBrowser(): Promise<void>
   /** Opens a slideshow to be published in its present version. */
-  renew(wish: { draftId: string; slotAt: string | null; channels?: readonly string[] }): void
+  renew(wish: { draftId: string; slotAt: string | null; channels?: readonly string[]; renews: string }): void
   /** Shows what the row is about. */
   open(row: ActivityRow): void
   /** Whether the page shows that already. */

@@ -53,6 +53,8 @@ export interface DraftOpening {
   publish?: boolean
   /** The time slot that the draft is to be published at. */
   planAt?: string | null
+  /** The earlier post whose new version is to be published. */
+  renews?: string | undefined
   /** Where it is meant for; otherwise as chosen last. */
   channels?: readonly string[]
   /** Shows the brand's stickers beside it. */
@@ -140,6 +142,7 @@ export interface PlanViewProps {
     draftId: string
     slotAt: string | null
     channels?: readonly string[]
+    renews?: string
   }) => void
   /** Settles with whether it went there. */
   onTrashDraft: (id: string) => Promise<boolean>

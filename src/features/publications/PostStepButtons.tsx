@@ -27,7 +27,12 @@ export interface PostStepButtonsProps {
   /** One of many rows: none of its buttons stands out. */
   quiet?: boolean
   /** Opens the slideshow to be published anew, at the post's time if that is still to come. */
-  onRenew?: (wish: { draftId: string; slotAt: string | null; channels?: readonly string[] }) => void
+  onRenew?: (wish: {
+    draftId: string
+    slotAt: string | null
+    channels?: readonly string[]
+    renews: string
+  }) => void
   /** Opens the post's own page, where its channels can be acted on. */
   onOpen?: (publicationId: string) => void
 }
@@ -63,7 +68,8 @@ export function PostStepButtons({
     }
     const { id, draftId, scheduledAt } = post
     if (step === 'renew' && onRenew && draftId) {
-      return () => onRenew({ draftId, slotAt: scheduledAt ?? null, channels: renewal(post).channels })
+      const { channels } = renewal(post)
+      return () => onRenew({ draftId, slotAt: scheduledAt ?? null, channels, renews: id })
     }
     if (!onOpen || !CHANNEL_STEPS.includes(step)) return
     const [signedOut] = post.signedOut ?? []

@@ -117,7 +117,8 @@ export default function PublicationResultDialog({
           onRestoreDraft={stored?.trashedAt && onRestore ? () => void restore(stored) : undefined}
           onRenew={
             draft && onDraft
-              ? ({ slotAt, channels }) => onDraft(draft, { publish: true, planAt: slotAt, channels })
+              ? ({ slotAt, channels, renews }) =>
+                  onDraft(draft, { publish: true, planAt: slotAt, channels, renews })
               : undefined
           }
           notResumed={notResumed}

@@ -1,6 +1,5 @@
 import { type JSX, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { readWishFor } from '../../clients/automations-client.ts'
-import { idOfAgreed } from '../../clients/autopilot-accounts.ts'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { hasWish } from '../../clients/page-wishes.ts'
@@ -26,7 +25,14 @@ import type { DraftWish } from '../../models/planning/automation-views.ts'
 import { slotTime } from '../../models/planning/slot-time.ts'
 import { isAllDeleted } from '../../models/publishing/deletion-state.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
-import { isOutdated, isReplaced, postState, postSteps, renewal } from '../../models/publishing/post-steps.ts'
+import {
+  channelsAnew,
+  isOutdated,
+  isReplaced,
+  postState,
+  postSteps,
+  renewal,
+} from '../../models/publishing/post-steps.ts'
 import { publicationIssue } from '../../models/publishing/publication-issues.ts'
 import {
   PUBLICATION_MAX_SLIDES,
@@ -44,6 +50,7 @@ import { ComposeView } from './ComposeView.tsx'
 import { createPublishing, queuedChannels } from './create-publishing.ts'
 import { EarlierAttempts } from './EarlierAttempts.tsx'
 import { forgetChoices } from './kept-choices.ts'
+import { type Begun, editedPlans, lacksItsTime, postAtHand, wishedPost } from './post-at-hand.ts'
 import {
   forgetPrepare,
   inflightKey,
@@ -52,15 +59,7 @@ import {
   takeSettledPrepare,
 } from './publish-inflight.ts'
 import { ReviewView } from './ReviewView.tsx'
-import {
-  begunAnew,
-  type Compose,
-  editedPlans,
-  isTimeTaken,
-  lacksItsTime,
-  panelAbilities,
-  useCompose,
-} from './use-compose.ts'
+import { type Compose, isTimeTaken, panelAbilities, useCompose } from './use-compose.ts'
 import { STILL_PREPARING, useOperations } from './use-operations.ts'
 import { usePlanning } from './use-planning.ts'
 import { useQuestion } from './use-question.ts'
@@ -72,6 +71,8 @@ import { scheduleWord } from './views/schedule-word.ts'
 export interface PublishingPanelProps {
   /** A time slot handed over by the plan. */
   planAt: string | null
+  /** The earlier post whose new version is wished for. */
+  renews: string | null
   areChannelsWished: boolean
   /** The post that was wished for is there. */
   onPrepared: () => void
@@ -162,6 +163,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   /** The main button plans for it, until the person decides otherwise. Once it has passed, they choose another one. */
   const [chosenTime, setChosenTime] = useState<string | null>()
   const [shown, setShown] = useState<ListedPublication | null>(null)
+  /** From whose page its person has begun the post at hand. */
+  const [begun, setBegun] = useState<Begun | null>(null)
   /** Counts how often the panel was closed. */
   const [opening, setOpening] = useState(0)
   /** Attempts that the user has left behind for a new one, as they stood, and in which opening of the panel. */
@@ -198,8 +201,15 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
         ),
       }),
   )
+  const wished = wishedPost(publications, panel.renews)
+  const atHand = postAtHand(publications, {
+    draftId,
+    begun: begun ?? (wished ? { post: wished } : null),
+    channels: selectedChannels,
+  })
   const compose = useCompose({
     panel,
+    atHand,
     workspaceId,
     open,
     composing: shown === null,
@@ -236,13 +246,12 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     // account.
     const isUnsent = (own.status === 'ready' || own.status === 'scheduled') && !own.startedAt
     if (planAt !== null && isUnsent) return null
+    const wished = wishedPost(list, panel.renews)
+    const isRenewed = planAt !== null || (wished !== undefined && isOutdated(wished))
     // Whoever has given the same channel another account since may not want the edited one any more.
     const isWanted = (edited: ListedPublication) =>
-      planAt !== null || Object.keys(edited.channels ?? {}).some((channel) => !own.channels?.[channel])
+      isRenewed || Object.keys(edited.channels ?? {}).some((channel) => !own.channels?.[channel])
     // One that lacks nothing but new texts has its page, and leads here for its new version.
-    const wished = list.find(
-      (post) => post.draftId === draftId && post.planned && post.scheduledAt === planAt,
-    )
     const edited = findEdited(list) ?? wished
     // A Short that was left behind has no time to keep.
     const mayWait = needsNobody(own) || own.status === 'youtube-only'
@@ -271,6 +280,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
       readPublicationHistory({ workspaceId, force: true }).then(noteRead, noteRead)
       setLeftTime(null)
     }
+    if (panel.renews) setBegun(null)
     setOpen(true)
     setError('')
     // Who has it open already keeps the time that stands on its button.
@@ -418,6 +428,9 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     onPrepared: () => {
       panel.onPrepared()
       forgetChoices(draftId)
+      setBegun(null)
+      // Each that still waits for its new version says anew where that is to go.
+      for (const { id } of publications) begunWith.current.delete(id)
       // What was switched for this post says nothing of the next one.
       offered.current = chosen
       setRetryReady(false)
@@ -430,6 +443,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     setOpen(false)
     setForFurther(false)
     setOpening(opening + 1)
+    setBegun(null)
     setPlanOpen(false)
     compose.confirm(false)
     // Another draft's post was only in the way, and the next opening may be for one that waits for its new version.
@@ -463,19 +477,13 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     const isUnsent = shown?.status === 'scheduled' || shown?.status === 'ready'
     if (isUnsent && shown.scheduledAt) setChosenTime(shown.scheduledAt)
     // It takes the place of this one, wherever the last slideshow went, but not where this one is out.
-    const anew = shown && begunAnew(shown, publications, { deletedFrom, renewed: compose.renewed })
-    if (anew?.channels.length) panel.onSelectedChannelsChange(anew.channels, true)
+    const channels = shown ? channelsAnew(shown, publications, deletedFrom) : []
+    if (channels.length > 0) panel.onSelectedChannelsChange(channels, true)
+    setBegun(shown && { post: shown, deletedFrom })
     // One that was just prepared or planned may not stand in the list yet, and would come back with it.
     const known = shown ? [shown, ...publications] : publications
     const own = known.filter((one) => one.draftId === draftId)
     setLeft((last) => [...last, ...own.map((post) => ({ post, leftIn: opening }))])
-    // What takes its place goes to the same accounts, as far as they are still there.
-    for (const { channel, profiles } of compose.accounts) {
-      const target = anew?.accountTargets[channel]
-      const profileId = target && idOfAgreed(profiles, target)
-      if (profileId && profiles.some(({ id }) => id === profileId)) compose.selectProfile(channel, profileId)
-    }
-    if (anew?.youtubeChannelId) compose.selectProfile('youtube', anew.youtubeChannelId)
     showOther(null)
     compose.confirm(false)
   }
@@ -566,12 +574,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     slides.length <= PUBLICATION_MAX_SLIDES &&
     panel.brand.trim() !== ''
   const canPlan = planning && compose.channels.length > 0
-  // A planned post that can't go out any more as it is hands its time on.
-  const earlier = editedPlans(publications, draftId).find((post) =>
-    compose.channels.some((channel) => post.channels?.[channel]),
-  )
-  const keptTime =
-    chosenTime === undefined ? (earlier?.planned?.slotAt ?? unplanned?.wantedAt ?? null) : chosenTime
+  const keptTime = chosenTime === undefined ? atHand.time : chosenTime
   const slotAt = abilities.native && compose.channels.length > 0 ? keptTime : null
   const isOpen = (time: string | null) =>
     isAhead(time) && !isTimeTaken(publications, { draftId, time, channels: compose.channels })

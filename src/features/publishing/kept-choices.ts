@@ -1,8 +1,9 @@
 import type { PostChoices } from '../../clients/page-wishes.ts'
+import type { PostAtHand } from './post-at-hand.ts'
 
 interface KeptChoices extends PostChoices {
-  /** The time of the planned post whose new version this was chosen for; null for any other. */
-  chosenAt: string | null
+  /** Whether it was for an earlier post's new version, and of which. */
+  purpose: string | null
 }
 
 const kept = new Map<string, Partial<KeptChoices>>()
@@ -17,23 +18,15 @@ export function keepChoices(draftId: string | null, choices: Partial<KeptChoices
 /** The post has them. */
 export const forgetChoices = (draftId: string | null): void => void kept.delete(draftId ?? '')
 
-/** Which planned post the one at hand is the new version of, if any. */
-export interface Renewed {
-  /** Its time; that of the post at hand where none is renewed. */
-  planAt: string | null
-  /** The channels that it goes to. */
-  renewed: readonly string[]
-}
-
 /**
  * What was chosen for the post at hand. A planned one's new version goes where that one does, and as what, whatever was
  * chosen for another post of its slideshow.
  */
 export function choicesFor(
-  { chosenAt, ...choices }: Partial<KeptChoices>,
-  { planAt, renewed }: Renewed,
+  { purpose: chosenFor = null, ...choices }: Partial<KeptChoices>,
+  { purpose, renewed }: Pick<PostAtHand, 'purpose' | 'renewed'>,
 ): Partial<PostChoices> {
-  if (chosenAt === planAt) return choices
+  if (chosenFor === purpose) return choices
   const { accounts = {}, instagramMediaType } = choices
   const others = Object.entries(accounts).filter(([channel]) => !renewed.includes(channel))
   return {

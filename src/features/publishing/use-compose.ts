@@ -10,13 +10,10 @@ import { photoGaps } from '../../models/drafts/pending-images.ts'
 import { hasPendingImages } from '../../models/editor/slide-operations.ts'
 import { isVerifiedAccountStatus } from '../../models/publishing/account-handle.ts'
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
-import { isAllDeleted } from '../../models/publishing/deletion-state.ts'
 import { designCheckBlockers } from '../../models/publishing/design-blockers.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
-import { channelsAnew, isOutdated } from '../../models/publishing/post-steps.ts'
 import type { InstagramMediaType } from '../../models/publishing/preview-targets.ts'
 import { PUBLICATION_ORDER, TITLE_MIN_LENGTH } from '../../models/publishing/publication-copy.ts'
-import { channelsWithShort } from '../../models/publishing/publication-evidence.ts'
 import { isReordered } from '../../models/video/timeline-operations.ts'
 import { useAccountProfiles } from '../channels/use-account-profiles.ts'
 import { sameAccounts } from '../publications/republish-accounts.ts'
@@ -29,9 +26,10 @@ import {
   gateMessage,
   publishedCaptions,
 } from './compose-state.ts'
-import { choicesFor, keepChoices, keptChoices, type Renewed } from './kept-choices.ts'
+import { choicesFor, keepChoices, keptChoices } from './kept-choices.ts'
 import type { PublishingPanelProps } from './PublishingPanel.tsx'
 import { panelRequest } from './panel-requests.ts'
+import type { PostAtHand } from './post-at-hand.ts'
 import {
   accountBlockerState,
   type ChecklistItem,
@@ -60,6 +58,7 @@ export function panelAbilities() {
 
 interface ComposeOptions {
   panel: PublishingPanelProps
+  atHand: PostAtHand
   workspaceId: string
   open: boolean
   /** The form is on screen, not the state of an earlier attempt. */
@@ -99,8 +98,6 @@ export interface Compose {
   connectedAccounts: Readonly<Record<string, string[]>>
   selectProfile: (channel: string, profileId: string) => void
   selectInstagramMediaType: (type: InstagramMediaType) => void
-  /** The channels of a planned post whose new version this is. */
-  renewed: readonly string[]
   rights: {
     confirmed: boolean
     content: boolean
@@ -142,17 +139,6 @@ export const publishedNames = (channels: readonly string[], youtube: boolean): s
   ...(youtube ? ['YouTube Short'] : []),
 ]
 
-const slotOf = ({ planned }: ListedPublication) => Date.parse(planned?.slotAt ?? '')
-
-/** The planned posts of a slideshow that wait for their new version, the next one first: each has a time of its own. */
-export const editedPlans = (
-  publications: readonly ListedPublication[],
-  draftId: string | null,
-): readonly ListedPublication[] =>
-  publications
-    .filter((post) => draftId !== null && post.draftId === draftId && post.planned && isOutdated(post))
-    .sort((one, other) => slotOf(one) - slotOf(other))
-
 /**
  * Given another post since, the time of an automation's draft is as good as passed. One that its slideshow shares with
  * others already goes on to its new version.
@@ -168,73 +154,9 @@ export function isTimeTaken(
   )
 }
 
-/** It was prepared for a time, and has none yet: whoever comes back finds that, and no button that sends at once. */
-export const lacksItsTime = ({ status, startedAt, wantedAt }: ListedPublication): boolean =>
-  status === 'ready' && !startedAt && Boolean(wantedAt)
-
-interface HandedOn
-  extends Pick<ListedPublication, 'accountTargets' | 'youtubeChannelId' | 'instagramMediaType'>,
-    Renewed {
-  /** When the post was made whose accounts these are, if nothing but one that was taken back hands them on. */
-  takenBackFrom: string | null
-}
-
-/** What was to go out hands its accounts on to its new version. They need not be those that the brand posts with first. */
-export function accountsHandedOn(
-  publications: readonly ListedPublication[],
-  { draftId, planAt }: Pick<PublishingPanelProps, 'draftId' | 'planAt'>,
-): HandedOn {
-  const own = publications.filter((post) => draftId !== null && post.draftId === draftId && !post.trashedAt)
-  const atThisTime = own.filter((post) => post.planned && post.scheduledAt === planAt)
-  // Also one that lacks nothing but new texts: it would still go out, beside its new version on another account.
-  const wished = atThisTime.find((post) => isOutdated(post) || post.hasEarlierTexts) ?? atThisTime[0]
-  // Its owner has taken its time or the post itself back, as to correct it.
-  const isTakenBack = (post: ListedPublication) => isAllDeleted(post) || (!post.startedAt && isOutdated(post))
-  // The new version itself may have been refused its time a moment ago.
-  const last = own.find((post) => !lacksItsTime(post) || isOutdated(post))
-  const edited = editedPlans(publications, draftId)
-  // Whoever publishes as usual renews the next one, and is offered its time.
-  const renewed = wished ?? (planAt === null ? edited[0] : undefined)
-  // On each channel, that of the next one.
-  const posts = [
-    ...(last && isTakenBack(last) ? [last] : []),
-    ...edited.toReversed(),
-    ...(wished ? [wished] : []),
-  ]
-  return {
-    accountTargets: Object.assign({}, ...posts.map(({ accountTargets }) => accountTargets)),
-    youtubeChannelId: posts.findLast(({ youtubeEnabled }) => youtubeEnabled)?.youtubeChannelId,
-    // Whoever looks at the new version of a reel wants a reel.
-    instagramMediaType: [...posts.toReversed(), ...own].find(({ channels }) => channels?.instagram)
-      ?.instagramMediaType,
-    planAt: renewed?.scheduledAt ?? planAt,
-    renewed: channelsWithShort(renewed).map(([channel]) => channel),
-    takenBackFrom: (posts.length === 1 && posts[0] === last && last?.createdAt) || null,
-  }
-}
-
-/**
- * Where a post goes that is begun anew from the page of an earlier one: to the accounts of that one. Where that is out,
- * and a planned post waits for its new version, it is that new version, and keeps the planned one's account with its time.
- */
-export function begunAnew(
-  shown: ListedPublication,
-  publications: readonly ListedPublication[],
-  { deletedFrom, renewed }: { deletedFrom?: readonly string[] | undefined; renewed: readonly string[] },
-) {
-  const channels = channelsAnew(shown, publications, deletedFrom)
-  const isItsOwn = (channel: string) => channels.includes(channel) || !renewed.includes(channel)
-  const targets = Object.entries(shown.accountTargets ?? {}).filter(([channel]) => isItsOwn(channel))
-  return {
-    channels,
-    accountTargets: Object.fromEntries(targets),
-    youtubeChannelId: shown.youtubeEnabled && isItsOwn('youtube') ? shown.youtubeChannelId : undefined,
-  }
-}
-
 /** An account that the brand has connected and chosen since a post was taken back from another one has taken its place. */
 export function accountsBegunWith(
-  handedOn: HandedOn,
+  handedOn: Pick<PostAtHand, 'accountTargets' | 'takenBackFrom'>,
   profiles: readonly AccountProfile[],
   defaults: AccountChoice,
 ): AccountChoice {
@@ -250,6 +172,7 @@ export function accountsBegunWith(
 export function useCompose(options: ComposeOptions): Compose {
   const {
     panel,
+    atHand,
     workspaceId,
     open,
     composing,
@@ -272,14 +195,13 @@ export function useCompose(options: ComposeOptions): Compose {
   })
 
   const withdraw = useCallback(() => setGiven((last) => ({ ...last, content: false })), [])
-  const { instagramMediaType, ...handedOn } = accountsHandedOn(history.publications, panel)
   const [lastPicked, setPicked] = useState(() => keptChoices(draftId))
-  const picked = choicesFor(lastPicked, handedOn)
+  const picked = choicesFor(lastPicked, atHand)
   const pick = (chosen: Partial<PostChoices>) => {
     const withChosen = (last: typeof lastPicked) => {
-      const before = choicesFor(last, handedOn)
+      const before = choicesFor(last, atHand)
       const accounts = { ...before.accounts, ...chosen.accounts }
-      return { ...before, ...chosen, accounts, chosenAt: handedOn.planAt }
+      return { ...before, ...chosen, accounts, purpose: atHand.purpose }
     }
     keepChoices(draftId, withChosen(keptChoices(draftId)))
     setPicked(withChosen)
@@ -289,8 +211,8 @@ export function useCompose(options: ComposeOptions): Compose {
     panel,
     workspaceId,
     open,
-    wantedChannelId: picked.accounts?.youtube ?? handedOn.youtubeChannelId,
-    instagramMediaType: picked.instagramMediaType ?? instagramMediaType ?? 'carousel',
+    wantedChannelId: picked.accounts?.youtube ?? atHand.youtubeChannelId,
+    instagramMediaType: picked.instagramMediaType ?? atHand.instagramMediaType ?? 'carousel',
     onChanged: withdraw,
   })
   usePageWish('post-choices', ({ draftId: wanted, choices }) => {
@@ -301,7 +223,17 @@ export function useCompose(options: ComposeOptions): Compose {
   })
   // The tick counts for exactly what was on screen, also when late pictures arrive, or a film from another window.
   const film = (video.isRequired && video.film?.revision) || null
-  const shown = open ? JSON.stringify([slides, panel.theme, panel.image, handedOn, ownChoices, film]) : ''
+  const shown = open
+    ? JSON.stringify([
+        slides,
+        panel.theme,
+        panel.image,
+        atHand.purpose,
+        atHand.takenBackFrom,
+        ownChoices,
+        film,
+      ])
+    : ''
   const confirmedFor = useRef(shown)
   useEffect(() => {
     if (confirmedFor.current !== shown) withdraw()
@@ -339,7 +271,7 @@ export function useCompose(options: ComposeOptions): Compose {
   // Others may be chosen beside the open editor, but not under the eyes of whoever is about to send.
   const defaults = useMemo(() => (open ? readSocialAccountDefaults(workspaceId) : {}), [open, workspaceId])
   const choiceOf = (profiles: readonly AccountProfile[]): AccountChoice => ({
-    ...accountsBegunWith(handedOn, profiles, defaults),
+    ...accountsBegunWith(atHand, profiles, defaults),
     ...picked.accounts,
   })
   const engine = useAccountProfiles({
@@ -564,7 +496,6 @@ export function useCompose(options: ComposeOptions): Compose {
     connectedAccounts: Object.fromEntries(
       inUse.map(({ channel, profiles }) => [channel, profiles.map((profile) => profile.expectedHandle)]),
     ),
-    renewed: handedOn.renewed,
     selectProfile(channel, profileId) {
       pick({ accounts: { [channel]: profileId } })
     },

@@ -342,7 +342,7 @@ const hasNewer = (
 const accountIssues: readonly unknown[] = ['account-renamed', 'account-replaced']
 
 /** The same slides may go to two accounts. Early records name none. */
-function mayShareAccount(post: ListedPost, other: ListedPost, channel: string): boolean {
+export function mayShareAccount(post: ListedPost, other: ListedPost, channel: string): boolean {
   const [one, two] = [post, other].map(({ accountTargets }) =>
     accountHandle(accountTargets?.[channel]?.expectedHandle),
   )

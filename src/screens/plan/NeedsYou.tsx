@@ -149,7 +149,7 @@ function PostRow({ item, plan, titleOf, onResult, onReviewApproval }: PostRowPro
     if (step === 'reconnect' && signedOut && !runsOnPhone()) return () => void signIn(post, signedOut)
     if (step !== 'renew' || !post?.draftId) return open
     const { draftId } = post
-    return () => onReviewApproval({ draftId, slotAt, channels: renewal(post).channels })
+    return () => onReviewApproval({ draftId, slotAt, channels: renewal(post).channels, renews: post.id })
   }
   const { reason, values, names } = reasonOf(item)
   const told = [names, t(reason, values)].filter(Boolean).join(': ')

@@ -115,7 +115,8 @@ function ReadyRow({ publication, plan, isCarried, onCarry, onRenew }: ReadyRowPr
             // It would go out as it was before, or a second time.
             <LinkButton
               onClick={() =>
-                draftId && onRenew({ draftId, slotAt: null, channels: renewal(publication).channels })
+                draftId &&
+                onRenew({ draftId, slotAt: null, channels: renewal(publication).channels, renews: id })
               }
             >
               {t(renewal(publication).label)}

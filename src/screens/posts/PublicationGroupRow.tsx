@@ -227,7 +227,8 @@ function Actions({ group, title, trash, inTrash, onResult, onDraft }: Publicatio
           quiet
           onOpen={onResult}
           onRenew={
-            onDraft && (({ slotAt, channels }) => onDraft({ publish: true, planAt: slotAt, channels }))
+            onDraft &&
+            (({ slotAt, channels, renews }) => onDraft({ publish: true, planAt: slotAt, channels, renews }))
           }
         />
       )}

@@ -79,6 +79,7 @@ function Workbench(props: StudioEditorProps): JSX.Element {
     commands.update({
       publishRequest: state.publishRequest + 1,
       planAt: planned.scheduledAt ?? null,
+      renews: planned.id,
       ...(channels && { publishChannels: knownChannels(channels), areChannelsWished: true }),
     })
   }
@@ -269,8 +270,9 @@ function Publishing({ onComing }: { onComing: (isComing: boolean) => void }): JS
         awaitsTexts={() => isReworded || props.textsUnderWay() !== null}
         openRequest={state.publishRequest}
         planAt={state.planAt}
+        renews={state.renews}
         areChannelsWished={state.areChannelsWished}
-        onPrepared={() => commands.update({ planAt: null, areChannelsWished: false })}
+        onPrepared={() => commands.update({ planAt: null, renews: null, areChannelsWished: false })}
         designCheck={checks.lint ? designCheckItems(checks.lint) : undefined}
         onOpenSlide={(index, selection) => {
           commands.goTo(index, selection)

@@ -75,6 +75,8 @@ export interface EditorState {
   publishRequest: number
   /** The time slot that the plan wants this slideshow for. */
   planAt: string | null
+  /** The earlier post whose new version is to be published. */
+  renews: string | null
   /** Whoever wished for the panel said where the post is to go. */
   areChannelsWished: boolean
 }

@@ -57,6 +57,7 @@ function initialState(): EditorState {
     shortcutsOpen: false,
     publishRequest: 0,
     planAt: null,
+    renews: null,
     areChannelsWished: false,
   }
 }
@@ -224,12 +225,12 @@ export function useEditorOf(
     if (wanted !== null && wanted !== draftId) return false
     if ('publishDraft' in wish) {
       commands.settle()
-      const { publishDraft, planAt, channels } = wish
+      const { publishDraft, planAt, channels, renews = null } = wish
       const wished = channels && { publishChannels: knownChannels(channels), areChannelsWished: true }
       if (channels?.some((channel) => API_CHANNELS.some((id) => id === channel))) {
         wishFor('further-channels', { draftId: publishDraft, channels })
       }
-      update({ publishRequest: state.publishRequest + 1, planAt, ...wished })
+      update({ publishRequest: state.publishRequest + 1, planAt, renews, ...wished })
     } else commands.openTab('stickers')
     return true
   })

@@ -1,0 +1,197 @@
+import { expect, test } from 'vitest'
+import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import { renewal } from '../../models/publishing/post-steps.ts'
+import { choicesFor } from './kept-choices.ts'
+import { type Begun, editedPlans, postAtHand } from './post-at-hand.ts'
+import { accountsBegunWith, isTimeTaken } from './use-compose.ts'
+
+const live = { status: 'published' } as const
+const [noon, evening] = ['2027-01-05T12:00:00.000Z', '2027-01-05T18:00:00.000Z']
+const begin = (posts: readonly ListedPublication[], begun: Begun | null = null, channels = ['tiktok']) =>
+  postAtHand(posts, { draftId: 'deck', begun, channels })
+
+test.each([
+  { newer: 'slides', other: noon, first: { slideshow: 'edited' }, second: { slideshow: 'edited' } },
+  { newer: 'texts', other: noon, first: { hasEarlierTexts: true }, second: { hasEarlierTexts: true } },
+  { newer: 'texts, as the other account has', other: evening, first: {}, second: { hasEarlierTexts: true } },
+  { newer: 'texts, typed back since', other: noon, first: {}, second: {} },
+] as const)(
+  'with newer $newer, a planned post goes to its own account, as what it was',
+  ({ other, first, second }) => {
+    const plannedFor = (expectedHandle: string, slotAt: string, facts: object) => ({
+      id: expectedHandle,
+      draftId: 'deck',
+      status: 'scheduled' as const,
+      scheduledAt: slotAt,
+      planned: { id: 'job', state: 'scheduled' as const, slotAt, lastError: null },
+      channels: { tiktok: { status: 'ready' }, instagram: { status: 'ready' } } as const,
+      accountTargets: { tiktok: { profileId: expectedHandle, expectedHandle } },
+      instagramMediaType: expectedHandle === 'second.shop' ? ('reel' as const) : ('carousel' as const),
+      ...facts,
+    })
+    const posts = [plannedFor('my.shop', other, first), plannedFor('second.shop', evening, second)]
+    const atHand = begin(posts, { post: posts[1]! })
+    expect(atHand.accountTargets?.tiktok?.expectedHandle).toBe('second.shop')
+    expect(atHand.instagramMediaType).toBe('reel')
+  },
+)
+
+test.each([
+  { time: 'that another post has got since is taken', sharing: [], isTaken: true },
+  { time: 'that it shares with another post stays its own', sharing: ['deck'], isTaken: false },
+])('for a new version, a time $time', ({ sharing, isTaken }) => {
+  const posts = [...sharing, 'other'].map((draftId) => ({
+    id: draftId,
+    draftId,
+    planned: { id: draftId, state: 'scheduled' as const, slotAt: noon, lastError: null },
+    channels: { instagram: { status: 'ready' } } as const,
+  }))
+  expect(isTimeTaken(posts, { draftId: 'deck', time: noon, channels: ['instagram'] })).toBe(isTaken)
+})
+
+const isDeleted = { status: 'published', deletionReport: { reportedAt: noon, source: 'user' } } as const
+test.each([
+  {
+    taken: 'its time, to correct it',
+    post: { status: 'ready', slideshow: 'edited' },
+    account: 'second.shop',
+  },
+  { taken: 'the post itself', post: isDeleted, account: 'second.shop' },
+  { taken: 'nothing', post: { status: 'published' }, account: undefined },
+] as const)('whoever takes back $taken begins the next post with account $account', ({ post, account }) => {
+  const accountTargets = { tiktok: { profileId: 'second', expectedHandle: 'second.shop' } }
+  const tiktok = { status: post.status === 'ready' ? 'ready' : 'published' }
+  const last = { id: 'last', draftId: 'deck', channels: { tiktok }, accountTargets, ...post }
+  // Its new version was refused its time a moment ago.
+  const refused = { id: 'refused', draftId: 'deck', status: 'ready', wantedAt: evening }
+  expect(begin([refused, last]).accountTargets?.tiktok?.expectedHandle).toBe(account)
+})
+
+const proof = { confirmation: 'verified-post', url: 'https://www.tiktok.com/@first.shop/photo/1' }
+
+const edited: ListedPublication = {
+  id: 'planned',
+  draftId: 'deck',
+  status: 'scheduled',
+  slideshow: 'edited',
+  scheduledAt: noon,
+  planned: { id: 'job', state: 'scheduled', slotAt: noon, lastError: null },
+  channels: { tiktok: { status: 'ready' } },
+  accountTargets: { tiktok: { profileId: 'second', expectedHandle: 'second.shop' } },
+}
+
+test.each([
+  { road: 'its own button', isNamed: true },
+  { road: '“Publish”', isNamed: false },
+])('what was chosen for another post isn’t taken for a planned one, reached by $road', ({ isNamed }) => {
+  const reach = (post: ListedPublication) => begin([post], isNamed ? { post } : null)
+  const choices = { accounts: { tiktok: 'first', instagram: 'other' }, instagramMediaType: 'reel' } as const
+  const chosen = { ...choices, purpose: null }
+  const forTiktok = reach(edited)
+  expect(choicesFor(chosen, forTiktok)).toEqual({ ...choices, accounts: { instagram: 'other' } })
+  expect(choicesFor({ ...chosen, purpose: forTiktok.purpose }, forTiktok)).toEqual(choices)
+  const both = { ...edited, channels: { ...edited.channels, instagram: { status: 'ready' } } } as const
+  expect(choicesFor(chosen, reach(both))).toEqual({ accounts: {} })
+  expect(choicesFor(chosen, begin([]))).toEqual(choices)
+})
+
+test.each([
+  { state: 'live', waits: 'nothing', planned: [], deletedFrom: undefined, account: 'first.shop' },
+  {
+    state: 'live',
+    waits: 'another account',
+    planned: [edited],
+    deletedFrom: undefined,
+    account: 'second.shop',
+    time: noon,
+  },
+  {
+    state: 'deleted',
+    waits: 'another account',
+    planned: [edited],
+    deletedFrom: ['tiktok'],
+    account: 'first.shop',
+  },
+])(
+  'begun anew from a post that is $state while $waits waits for its new version, one goes to $account',
+  ({ planned, deletedFrom, account, time = null }) => {
+    const accountTargets = { tiktok: { profileId: 'first', expectedHandle: 'first.shop' } }
+    const tiktok = { ...live, ...proof }
+    const shown = { id: 'live', draftId: 'deck', ...live, channels: { tiktok }, accountTargets }
+    const posts = [...planned, shown]
+    const atHand = begin(posts, { post: shown, deletedFrom })
+    expect(atHand).toMatchObject({ time, accountTargets: { tiktok: { expectedHandle: account } } })
+  },
+)
+
+test.each([
+  { chosen: 'connected since', createdAt: evening, account: 'new' },
+  { chosen: 'there before', createdAt: '2027-01-01T12:00:00.000Z', account: 'old' },
+])(
+  'after a deleted post, the brand’s account that was $chosen leads to $account',
+  ({ createdAt, account }) => {
+    const accountTargets = { tiktok: { profileId: 'old', expectedHandle: 'old.shop' } }
+    const deleted = { id: 'last', draftId: 'deck', createdAt: noon, accountTargets, ...isDeleted }
+    const profiles = ['old', 'new'].map((id) => ({
+      ...{ id, workspaceId: 'main', platform: 'tiktok' as const, partition: '', legacy: false },
+      expectedHandle: `${id}.shop`,
+      createdAt: id === 'new' ? createdAt : '2026-12-01T12:00:00.000Z',
+    }))
+    expect(accountsBegunWith(begin([deleted]), profiles, { tiktok: 'new' }).tiktok).toBe(account)
+  },
+)
+
+/** Same seed, same numbers. */
+function randomFrom(seed: number): (below: number) => number {
+  let state = seed
+  return (below) => {
+    state = (Math.imul(state, 1_103_515_245) + 12_345) & 0x7fffffff
+    return (state >> 8) % below
+  }
+}
+
+test('whatever else was planned or sent, time, accounts and format are those of one and the same post', () => {
+  const wrong: string[] = []
+  for (let seed = 1; seed <= 500; seed += 1) {
+    const random = randomFrom(seed)
+    const pick = <Choice>(...choices: Choice[]) => choices[random(choices.length)] as Choice
+    const posts = Array.from({ length: 2 + random(4) }, (_post, index): ListedPublication => {
+      const state = pick('planned', 'planned', 'live', 'refused')
+      const isWaiting = state !== 'live'
+      const slotAt = pick(noon, evening)
+      const channels = pick(['tiktok'], ['instagram'], ['tiktok', 'instagram'])
+      const accounts = channels.map((channel) => [channel, pick('first', 'second', 'third')] as const)
+      return {
+        id: `${index}`,
+        draftId: 'deck',
+        createdAt: `2027-01-04T12:00:0${9 - index}.000Z`,
+        status: state === 'planned' ? 'scheduled' : isWaiting ? 'ready' : 'published',
+        ...(isWaiting ? pick({ slideshow: 'edited' }, { hasEarlierTexts: true }, {}) : { startedAt: noon }),
+        ...(state === 'planned' && {
+          scheduledAt: slotAt,
+          planned: { id: `${index}`, state: 'scheduled', slotAt, lastError: null },
+        }),
+        ...(state === 'refused' && { wantedAt: slotAt }),
+        channels: Object.fromEntries(
+          channels.map((channel) => [channel, isWaiting ? { status: 'ready' } : { ...live, ...proof }]),
+        ),
+        accountTargets: Object.fromEntries(
+          accounts.map(([channel, name]) => [channel, { profileId: name, expectedHandle: name }]),
+        ),
+        instagramMediaType: pick('reel', 'carousel'),
+      }
+    })
+    const named = pick(...posts.filter(({ status }) => status !== 'published'), undefined)
+    const renewed = named ?? editedPlans(posts, 'deck')[0]
+    if (!renewed) continue
+    const { channels = [] } = renewal(renewed)
+    const atHand = begin(posts, named ? { post: named } : null, [...channels])
+    const isOwn =
+      channels.every((channel) => atHand.accountTargets?.[channel] === renewed.accountTargets?.[channel]) &&
+      (!channels.includes('instagram') || atHand.instagramMediaType === renewed.instagramMediaType) &&
+      // Whoever names one brings its time along.
+      (named !== undefined || atHand.time === renewed.scheduledAt)
+    if (!isOwn) wrong.push(`seed ${seed}: ${JSON.stringify({ renewed, atHand, posts })}`)
+  }
+  expect(wrong.slice(0, 1).join(), `${wrong.length} wrong`).toBe('')
+})

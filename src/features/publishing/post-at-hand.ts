@@ -1,0 +1,99 @@
+import { SLIDESHOW_CHANNELS } from '../../models/publishing/channel-capabilities.ts'
+import { isAllDeleted } from '../../models/publishing/deletion-state.ts'
+import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import { channelsAnew, isOutdated, mayShareAccount } from '../../models/publishing/post-steps.ts'
+import { channelsWithShort } from '../../models/publishing/publication-evidence.ts'
+
+// Which earlier post is this the new version of? Whoever begins one from an earlier post, by its button or on its page,
+// names it. Else it is the next planned one that can't go out any more as it is. Time, accounts and format follow.
+
+/** What a new version is begun from. */
+export interface Begun {
+  post: ListedPublication
+  /** Where its owner has just said that they deleted it. */
+  deletedFrom?: readonly string[] | undefined
+}
+
+/** What the post at hand takes over from earlier ones of its slideshow. */
+export interface PostAtHand
+  extends Pick<ListedPublication, 'accountTargets' | 'youtubeChannelId' | 'instagramMediaType'> {
+  /** Names the earlier post whose new version it is, or beside which it is to go out, if any. */
+  purpose: string | null
+  /** Channels on which it goes where an earlier post does, whatever was chosen for another one. */
+  renewed: readonly string[]
+  /** For when it is meant; null for now. */
+  time: string | null
+  /** When the post was made whose accounts these are, if nothing but one that was taken back hands them on. */
+  takenBackFrom: string | null
+}
+
+const slotOf = ({ planned }: ListedPublication) => Date.parse(planned?.slotAt ?? '')
+
+/** The planned posts of a slideshow that wait for their new version, the next one first: each has a time of its own. */
+export const editedPlans = (
+  publications: readonly ListedPublication[],
+  draftId: string | null,
+): readonly ListedPublication[] =>
+  publications
+    .filter((post) => draftId !== null && post.draftId === draftId && post.planned && isOutdated(post))
+    .sort((one, other) => slotOf(one) - slotOf(other))
+
+/** It was prepared for a time, and has none yet: whoever comes back finds that, and no button that sends at once. */
+export const lacksItsTime = ({ status, startedAt, wantedAt }: ListedPublication): boolean =>
+  status === 'ready' && !startedAt && Boolean(wantedAt)
+
+/** The post whose new version was wished for, unless it has gone out, or a newer one has taken its place since. */
+export const wishedPost = (
+  publications: readonly ListedPublication[],
+  id: string | null,
+): ListedPublication | undefined =>
+  publications.find(
+    (post) => post.id === id && !post.trashedAt && (post.status === 'ready' || post.status === 'scheduled'),
+  )
+
+export function postAtHand(
+  publications: readonly ListedPublication[],
+  { draftId, begun, channels }: { draftId: string | null; begun: Begun | null; channels: readonly string[] },
+): PostAtHand {
+  const own = publications.filter((post) => draftId !== null && post.draftId === draftId && !post.trashedAt)
+  const edited = editedPlans(publications, draftId)
+  // One that was just prepared or planned may not stand in the list yet.
+  const from = begun ? [own.find(({ id }) => id === begun.post.id) ?? begun.post] : []
+  /** Where it is out, a planned one may wait for its new version. */
+  const free = from.flatMap((post) => channelsAnew(post, publications, begun?.deletedFrom))
+  const unplanned = own.filter(lacksItsTime).slice(0, 1)
+  // The new version itself may have been refused its time a moment ago.
+  const last = own.find((post) => !lacksItsTime(post) || isOutdated(post))
+  // Its owner has taken its time or the post itself back, as to correct it.
+  const isTakenBack = last && (isAllDeleted(last) || (!last.startedAt && isOutdated(last)))
+
+  const waiting = [...edited, ...from]
+  const others = [...unplanned, ...(isTakenBack ? [last] : [])]
+  const inTurn = (channel: string) => [...(free.includes(channel) ? from : []), ...waiting, ...others]
+  const targets = SLIDESHOW_CHANNELS.flatMap((channel) => {
+    const target = inTurn(channel).find((post) => post.accountTargets?.[channel])?.accountTargets?.[channel]
+    return target ? [[channel, target] as const] : []
+  })
+
+  const isForAnother = (post: ListedPublication) => {
+    const shared = free.filter((channel) => post.channels?.[channel])
+    const isSame = (channel: string) => from.some((earlier) => mayShareAccount(post, earlier, channel))
+    return shared.length > 0 && !shared.some(isSame)
+  }
+  const next = edited.find(
+    (post) => channels.some((channel) => post.channels?.[channel]) && !isForAnother(post),
+  )
+  const [earlier] = [...(free.length > 0 ? from : []), ...waiting]
+  const isRenewed = earlier && (isOutdated(earlier) || earlier.hasEarlierTexts)
+  return {
+    accountTargets: Object.fromEntries(targets),
+    youtubeChannelId: inTurn('youtube').find(({ youtubeEnabled }) => youtubeEnabled)?.youtubeChannelId,
+    // Whoever looks at the new version of a reel wants a reel.
+    instagramMediaType: [...inTurn('instagram'), ...own].find((post) => post.channels?.instagram)
+      ?.instagramMediaType,
+    purpose: earlier ? `${isRenewed ? 'renews' : 'beside'} ${earlier.id}` : null,
+    renewed: waiting.flatMap((post) => channelsWithShort(post).map(([channel]) => channel)),
+    time: next?.planned?.slotAt ?? unplanned.find((post) => !isForAnother(post))?.wantedAt ?? null,
+    takenBackFrom: (isTakenBack && waiting.length + others.length === 1 && last.createdAt) || null,
+  }
+}
