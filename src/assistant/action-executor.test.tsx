@@ -1060,11 +1060,12 @@ test('a topic or theme that an automation would never use is not told as done', 
   answers['/api/automations/a1/update'] = () => automation
   // Many models also name its topics and where they come from, as they read it.
   await run([['automation.update', { id: 'a1', topicsMode: 'ai', topics: ['Linsen', 'Brot'] }]], () => true)
-  const both = { topicsMode: 'ai', theme: 'Suppen und Tee', topics: ['Tee', 'Ei'] }
+  // Soups are over.
+  const both = { topicsMode: 'ai', theme: 'Tee', topics: ['Kräutertee', 'Suppen'] }
   await run([['automation.update', { id: 'a1', ...both }]], () => true)
   expect(bodies).toMatchObject([
-    { topics: { ...automation.topics, theme: 'Suppen, Brot' } },
-    { topics: { ...automation.topics, theme: 'Suppen und Tee, Ei' } },
+    { topics: { ...automation.topics, theme: 'Brot, Suppen' } },
+    { topics: { ...automation.topics, theme: 'Tee' } },
   ])
   automation.topics.mode = 'list'
   const [result] = await run([['automation.update', { id: 'a1', theme: 'Suppen und Brot' }]], () => true)

@@ -127,20 +127,24 @@ function withTheme(wish: JsonRecord, { topics: stored }: ListedAutomation): Json
   const { topics, ...others } = wish
   const named = wholeTopics(listOf(topics).map(textForm), stored?.list)
   const mode = wish.topicsMode ?? (named.length > 0 ? 'list' : stored?.mode)
+  const isOther = (wish.theme ?? stored?.theme) !== stored?.theme
   // It would be told as done, and change nothing.
-  const isUnused = mode === 'list' && stored?.mode === mode && (wish.theme ?? stored.theme) !== stored.theme
+  const isUnused = mode === 'list' && stored?.mode === mode && isOther
   if (isUnused && Object.keys(wish).every((field) => ['id', 'theme', 'topicsMode'].includes(field))) {
     throw new AppError(
       'Diese Automation nimmt nur Themen aus ihrer Liste. Sag mir, welche dazukommen sollen.',
     )
   }
   if (mode === 'list' || named.length === 0) return wish
-  const theme = textForm(wish.theme ?? stored.theme).trim()
+  // Beside a new theme, they are examples of it, or left from before.
+  if (isOther) return others
+  const theme = textForm(stored.theme)
   const wordsOf = (text: string): string[] => foldText(text).match(/[\p{L}\p{N}]+/gu) ?? []
   const said = wordsOf(theme)
   const isSaid = (topic: string) => wordsOf(topic).every((word) => said.includes(word))
   const added = named.filter((topic) => !stored.list.includes(topic) && !isSaid(topic))
-  return added.length > 0 ? { ...others, theme: [theme, ...added].filter(Boolean).join(', ') } : others
+  // Of a theme that gets too long, the end is left out.
+  return added.length > 0 ? { ...others, theme: [...added, theme].filter(Boolean).join(', ') } : others
 }
 
 /** Photos come with a template, and AI pictures without one: what is named alone brings the other along. */
