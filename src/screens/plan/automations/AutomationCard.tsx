@@ -11,6 +11,7 @@ import { Icon } from '../../../kit/Icon.tsx'
 import { InPlaceQuestion } from '../../../kit/InPlaceQuestion.tsx'
 import { MenuButton } from '../../../kit/menus.tsx'
 import { Spinner } from '../../../kit/Spinner.tsx'
+import { isUnseen } from '../../../kit/second-press.ts'
 import { Switch } from '../../../kit/Switch.tsx'
 import { LinkButton } from '../../../kit/TextLink.tsx'
 import { Tooltip } from '../../../kit/Tooltip.tsx'
@@ -77,7 +78,8 @@ export function AutomationCard(props: AutomationCardProps): JSX.Element {
       <div className="automation-head">
         <h3>{name}</h3>
         <PostChannels channels={channels} />
-        <Switch checked={isActive} disabled={isBusy} onChange={onToggle}>
+        {/* Its first one came in under the hand that pressed “Start automation”. */}
+        <Switch checked={isActive} disabled={isBusy} onChange={() => isUnseen() || onToggle()}>
           {t(isActive ? 'Aktiv' : 'Pausiert')}
         </Switch>
       </div>
