@@ -1,3 +1,4 @@
+import type { ComponentProps } from 'react'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
@@ -128,10 +129,11 @@ test('whoever starts the first automation by keyboard, and presses once more, do
     ...{ schedule: { source: 'rhythm' }, slots: { times: ['09:00'], timezone: 'UTC' } },
   }
   const onToggle = vi.fn()
+  const props = { automation, onToggle } as unknown as ComponentProps<typeof AutomationCard>
   const list = (isStarted: boolean) => (
     <main>
       {!isStarted && <Button>Automation starten</Button>}
-      <ul>{isStarted && <AutomationCard {...({ automation, onToggle } as never)} />}</ul>
+      <ul>{isStarted && <AutomationCard {...props} />}</ul>
     </main>
   )
   const screen = await render(list(false))
