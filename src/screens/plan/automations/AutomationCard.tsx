@@ -78,7 +78,7 @@ export function AutomationCard(props: AutomationCardProps): JSX.Element {
       <div className="automation-head">
         <h3>{name}</h3>
         <PostChannels channels={channels} />
-        {/* Its first one came in under the hand that pressed “Start automation”. */}
+        {/* That of the first automation comes in under the hand that pressed “Start automation”. */}
         <Switch checked={isActive} disabled={isBusy} onChange={() => isUnseen() || onToggle()}>
           {t(isActive ? 'Aktiv' : 'Pausiert')}
         </Switch>
