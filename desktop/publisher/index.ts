@@ -165,7 +165,8 @@ export function createPublishing(
       message: t('Dieser Beitrag war im Kontofenster schon ausgefüllt.'),
       detail: t('Hast du ihn auf der Plattform schon gepostet? Dann sendet Radarez ihn nicht noch einmal.'),
       buttons: [t('Ja, schon gepostet'), t('Nein, jetzt senden'), t('Abbrechen')],
-      defaultId: POSTED,
+      // It comes seconds after “Send”: a second Enter, or one that was meant for a text, answers nothing.
+      defaultId: 2,
       cancelId: 2,
       noLink: true,
     })

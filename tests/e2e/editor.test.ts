@@ -597,11 +597,16 @@ test('on a phone, Tab to a text brings up its tools, Escape puts them away, and 
     })
     .toBeGreaterThanOrEqual(0)
 
-  // On a laptop whose page is enlarged to 200 %, the menu of exports has no room of its own.
-  await page.setViewportSize({ width: 683, height: 384 })
-  await page.getByRole('button', { name: 'More draft actions' }).click()
-  await page.getByRole('menuitem', { name: 'Download all slides' }).waitFor()
-  await page.keyboard.press('Escape')
+  // In the smallest window at 150 %, and on a laptop at 200 %, the menu of exports has no room of its own.
+  for (const [width, height] of [
+    [600, 400],
+    [683, 384],
+  ] as const) {
+    await page.setViewportSize({ width, height })
+    await page.getByRole('button', { name: 'More draft actions' }).click()
+    await page.getByRole('menuitem', { name: 'Download all slides' }).waitFor()
+    await page.keyboard.press('Escape')
+  }
   // The tools that a click opens move the slide away from under the next one.
   await onSlide(page, 'title').dblclick()
   await page.getByRole('textbox', { name: 'Heading directly on the slide' }).waitFor()

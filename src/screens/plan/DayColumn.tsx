@@ -1,5 +1,5 @@
 import { CalendarX2, X } from 'lucide'
-import { type DragEvent, type JSX, memo, type SubmitEvent, useEffect, useState } from 'react'
+import { type DragEvent, type JSX, memo, type SubmitEvent, useEffect, useId, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { PlanViewProps } from '../../features/frame/screen-props.ts'
 import { Button } from '../../kit/Button.tsx'
@@ -61,6 +61,7 @@ export function DayColumn(props: DayColumnProps): JSX.Element {
   const { column, isAskedFor, approvals, limit, ...shared } = props
   const { timeForm, onTimeForm, onPlace, carried } = shared
   const { t } = useLocale()
+  const id = useId()
   const [isOver, setIsOver] = useState(false)
   useEffect(() => {
     if (!isOver) return
@@ -106,10 +107,11 @@ export function DayColumn(props: DayColumnProps): JSX.Element {
       }}
       onDrop={dropped}
     >
-      <h3 aria-current={today ? 'date' : undefined}>
+      <h3 id={id} aria-current={today ? 'date' : undefined}>
         {shortWeekday(day)} <span>{day.getDate()}</span>
       </h3>
-      <ul>
+      {/* Whoever goes by ear from one time to the next hears which day has begun. */}
+      <ul aria-labelledby={id}>
         {entries.slice(0, limit).map(({ card }) => card)}
         {isAskedFor && entries.length === 0 && <li className="plan-note">{t('Noch nichts geplant.')}</li>}
         {(carried || (isAskedFor && entries.length === 0 && shared.firstReady)) && !isClosed && !hasForm && (

@@ -64,7 +64,7 @@ export function EditorHeader(): JSX.Element {
       onSelect: () => void window.open(originalUrl, '_blank', 'noopener,noreferrer'),
     },
     // With the page enlarged, there is no room for its own menu.
-    isNarrow && !isPhone && download,
+    isNarrow && !(isPhone && runsOnPhone()) && download,
     '-',
     { label: t('Beitrag & Design-Check'), icon: ListChecks, onSelect: showPost },
     !isTouchScreen() && {

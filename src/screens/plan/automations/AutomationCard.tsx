@@ -12,6 +12,7 @@ import { InPlaceQuestion } from '../../../kit/InPlaceQuestion.tsx'
 import { MenuButton } from '../../../kit/menus.tsx'
 import { Spinner } from '../../../kit/Spinner.tsx'
 import { Switch } from '../../../kit/Switch.tsx'
+import { isUnseen } from '../../../kit/second-press.ts'
 import { LinkButton } from '../../../kit/TextLink.tsx'
 import { Tooltip } from '../../../kit/Tooltip.tsx'
 import { type AutopilotAccounts, canPostByItself, KEEPS_TRYING } from '../../../models/planning/automation.ts'
@@ -77,7 +78,8 @@ export function AutomationCard(props: AutomationCardProps): JSX.Element {
       <div className="automation-head">
         <h3>{name}</h3>
         <PostChannels channels={channels} />
-        <Switch checked={isActive} disabled={isBusy} onChange={onToggle}>
+        {/* That of the first automation comes in under the hand that pressed “Start automation”. */}
+        <Switch checked={isActive} disabled={isBusy} onChange={() => isUnseen() || onToggle()}>
           {t(isActive ? 'Aktiv' : 'Pausiert')}
         </Switch>
       </div>

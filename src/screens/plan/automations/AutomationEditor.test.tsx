@@ -1,12 +1,17 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import type { ComponentProps } from 'react'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { refreshAiSetup } from '../../../clients/ai-setup.ts'
 import { type AutomationInput, automationDefaults } from '../../../clients/automations-client.ts'
 import { OPEN_SETUP_EVENT } from '../../../clients/setup-marks.ts'
 import { userTimeZone } from '../../../clients/user-time-zone.ts'
+import { Button } from '../../../kit/Button.tsx'
+import { keepFocusInPlace } from '../../../kit/floating/lost-focus.ts'
+import { ignoreStrayPresses } from '../../../kit/stray-presses.ts'
 import type { ImageCollection } from '../../../models/collections/image-collection.ts'
 import type { PostingRhythm } from '../../../models/planning/posting-rhythm.ts'
+import { AutomationCard } from './AutomationCard.tsx'
 import { AutomationEditor } from './AutomationEditor.tsx'
 
 afterEach(() => {
@@ -106,4 +111,37 @@ test('the first slide and the others keep their own photos when some are added, 
   await expect.poll(() => String(stored.mock.lastCall?.[0])).toContain('ic-Cover/add')
   await expect.element(page.getByRole('button', { name: /Fotos hierher ziehen/ })).toBeEnabled()
   await expect.element(rest).toBeChecked()
+})
+
+test('whoever starts the first automation by keyboard, and presses once more, doesn’t pause it', async () => {
+  ignoreStrayPresses()
+  keepFocusInPlace()
+  // On a busy machine, more time passes between two presses than anybody would take for them.
+  const read = Object.getOwnPropertyDescriptor(Event.prototype, 'timeStamp')!.get!
+  vi.spyOn(Event.prototype, 'timeStamp', 'get').mockImplementation(function (this: Event) {
+    return read.call(this) / 20
+  })
+  const now = performance.now.bind(performance)
+  vi.spyOn(performance, 'now').mockImplementation(() => now() / 20)
+  onTestFinished(() => void vi.restoreAllMocks())
+  const automation = {
+    ...{ id: 'a1', name: 'Tee', status: 'active', channels: ['tiktok'], runs: [], recentDrafts: [] },
+    ...{ schedule: { source: 'rhythm' }, slots: { times: ['09:00'], timezone: 'UTC' } },
+  }
+  const onToggle = vi.fn()
+  const props = { automation, onToggle } as unknown as ComponentProps<typeof AutomationCard>
+  const list = (isStarted: boolean) => (
+    <main>
+      {!isStarted && <Button>Automation starten</Button>}
+      <ul>{isStarted && <AutomationCard {...props} />}</ul>
+    </main>
+  )
+  const screen = await render(list(false))
+  screen.getByRole('button').element().focus()
+  await userEvent.keyboard(' ')
+  await screen.rerender(list(true))
+  await expect.element(screen.getByRole('switch', { name: 'Aktiv' })).toHaveFocus()
+  // With another key in between, it isn't taken for that of a hand that shakes.
+  await userEvent.keyboard('{Shift} ')
+  expect(onToggle).not.toHaveBeenCalled()
 })
