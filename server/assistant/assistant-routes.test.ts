@@ -207,6 +207,12 @@ test.each([
   ['automation.update', { id: 'a', cta: '', slideCount: 5 }, { id: 'a', slideCount: 5 }],
   ['automation.create', { name: 'Tipps', cta: 'Keine' }, { name: 'Tipps', cta: false }],
   ['brand.update', { cta: 'keine' }, { cta: '' }],
+  // It would become https://none/.
+  ['brand.update', { website: 'none', topics: 'keine' }, { website: '', topics: '' }],
+  // "True" would stand there.
+  ['automation.update', { id: 'a', cta: 'on' }, { id: 'a', cta: true }],
+  ['automation.create', { delivery: 'autopilot' }, { delivery: 'autopilot', autopilot: true }],
+  ['editor.setCaption', { caption: 'Frisch' }, { text: 'Frisch' }],
   // Its posts would come in the brand's language instead.
   ['automation.update', { language: 'ru', slideCount: 5 }, { slideCount: 5 }],
   ['automation.update', { language: 'de-CH' }, { language: 'de' }],
