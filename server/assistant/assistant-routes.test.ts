@@ -209,6 +209,7 @@ test.each([
   ['brand.update', { cta: 'keine' }, { cta: '' }],
   // It would become https://none/.
   ['brand.update', { website: 'none', topics: 'keine' }, { website: '', topics: '' }],
+  ['brand.update', { language: 'Norwegian' }, { contentLanguage: 'no' }],
   // "True" would stand there.
   ['automation.update', { id: 'a', cta: 'on' }, { id: 'a', cta: true }],
   ['automation.create', { delivery: 'autopilot' }, { delivery: 'autopilot', autopilot: true }],

@@ -250,7 +250,8 @@ function readBrandWish(wish: JsonRecord): void {
   const empty = given.filter(([, value]) => isNothing(value))
   // A single one may be what its person wants emptied.
   if (empty.length > 1 && empty.length < given.length) for (const [name] of empty) delete wish[name]
-  for (const [name, value] of given) if (name !== 'brand' && isNone(value)) wish[name] = ''
+  // Not its language: "no" is Norwegian.
+  for (const name of ['benefit', 'website', 'topics', 'cta']) if (isNone(wish[name])) wish[name] = ''
 }
 
 /** As a text, it would be posted. */
