@@ -240,6 +240,16 @@ test.each([
     { changes: [{ slide: '2 und 3', text: 'Neu' }] },
     { changes: [2, 3].map((slide) => ({ slide, body: 'Neu' })) },
   ],
+  [
+    'editor.setTexts',
+    {
+      changes: [
+        { slide: 2, title: 'Rosen' },
+        { slide: 2, text: 'Rot' },
+      ],
+    },
+    { changes: [{ slide: 2, title: 'Rosen', body: 'Rot' }] },
+  ],
   ['editor.addSlide', { text: 'Frisches Wasser' }, { body: 'Frisches Wasser' }],
   ['editor.goToSlide', { slideshow: 'Rosen', slide: 'Slide 2 of 5' }, { draftId: 'Rosen', slide: 2 }],
   ['publish.open', { title: 'Rosen' }, { draftId: 'Rosen' }],

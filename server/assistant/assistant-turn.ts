@@ -336,10 +336,11 @@ function readArg(name: string, value: unknown): unknown {
     return named.length > 1 ? named : named[0]
   }
   if (name === 'changes') {
-    const changes = isRecord(value) ? [value] : recordsOf(value)
-    return changes
+    const changes = (isRecord(value) ? [value] : recordsOf(value))
       .map(({ text, ...change }) => (text === undefined ? change : { body: text, ...change }))
       .flatMap(forEachSlide)
+    // Some name a slide once for its title, and once more for its text.
+    return [...Map.groupBy(changes, ({ slide }) => slide).values()].map((same) => Object.assign({}, ...same))
   }
   if (!LISTS.includes(name)) return CHANNELS.includes(name) ? channelOf(value) : value
   // Of a single value, nothing would be read.
