@@ -207,6 +207,13 @@ test.each([
   ['automation.update', { id: 'a', cta: '', slideCount: 5 }, { id: 'a', slideCount: 5 }],
   ['automation.create', { name: 'Tipps', cta: 'Keine' }, { name: 'Tipps', cta: false }],
   ['brand.update', { cta: 'keine' }, { cta: '' }],
+  // It would become https://none/.
+  ['brand.update', { website: 'none', topics: 'keine' }, { website: '', topics: '' }],
+  ['brand.update', { language: 'Norwegian' }, { contentLanguage: 'no' }],
+  // "True" would stand there.
+  ['automation.update', { id: 'a', cta: 'on' }, { id: 'a', cta: true }],
+  ['automation.create', { delivery: 'autopilot' }, { delivery: 'autopilot', autopilot: true }],
+  ['editor.setCaption', { caption: 'Frisch' }, { text: 'Frisch' }],
   // Its posts would come in the brand's language instead.
   ['automation.update', { language: 'ru', slideCount: 5 }, { slideCount: 5 }],
   ['automation.update', { language: 'de-CH' }, { language: 'de' }],
@@ -232,6 +239,16 @@ test.each([
     'editor.setTexts',
     { changes: [{ slide: '2 und 3', text: 'Neu' }] },
     { changes: [2, 3].map((slide) => ({ slide, body: 'Neu' })) },
+  ],
+  [
+    'editor.setTexts',
+    {
+      changes: [
+        { slide: 2, title: 'Rosen' },
+        { slide: 2, text: 'Rot' },
+      ],
+    },
+    { changes: [{ slide: 2, title: 'Rosen', body: 'Rot' }] },
   ],
   ['editor.addSlide', { text: 'Frisches Wasser' }, { body: 'Frisches Wasser' }],
   ['editor.goToSlide', { slideshow: 'Rosen', slide: 'Slide 2 of 5' }, { draftId: 'Rosen', slide: 2 }],

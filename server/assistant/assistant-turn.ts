@@ -210,7 +210,7 @@ function readAction(value: unknown): AssistantAction[] {
   const read = known && parseArgs(args)
   if (read) giveOwnNames(read, known)
   if (read && known === 'brand.update') readBrandWish(read)
-  if (read && /^automation\.(?:create|update)$/.test(known)) readClosing(read)
+  if (read && /^automation\.(?:create|update)$/.test(known)) readSwitches(read)
   const isEmpty = read && known === 'automation.update' && !readAutomationWish(read)
   if (!read || (isEmpty && read.paused !== false)) return []
   const action = { type: isEmpty ? 'automation.resume' : known, label: clip(label, 140) }
@@ -230,6 +230,7 @@ const OTHER_NAMES: Readonly<Record<string, Readonly<Record<string, string>>>> = 
   'editor.': { id: 'draftId', slideshow: 'draftId' },
   'editor.addSlide': { text: 'body' },
   'editor.removeSlide': { slides: 'slide' },
+  'editor.setCaption': { caption: 'text' },
   'editor.replaceImage': { slides: 'slide' },
   'publish.open': { id: 'draftId', slideshow: 'draftId', name: 'draftId', title: 'draftId' },
 }
@@ -249,24 +250,26 @@ function readBrandWish(wish: JsonRecord): void {
   const empty = given.filter(([, value]) => isNothing(value))
   // A single one may be what its person wants emptied.
   if (empty.length > 1 && empty.length < given.length) for (const [name] of empty) delete wish[name]
-  if (isNone(wish.cta)) wish.cta = ''
+  // Not its language: "no" is Norwegian.
+  for (const name of ['benefit', 'website', 'topics', 'cta']) if (isNone(wish[name])) wish[name] = ''
 }
 
-/** As the text of a last slide, it would be posted. */
+/** As a text, it would be posted. */
 const isNone = (text: unknown) =>
-  /^(?:none|no|off|false|keine?[nrs]?|ohne|aus|[-–—])$/i.test(textForm(text).trim())
+  switchOf(text) === false || /^(?:none|keine?[nrs]?|ohne|[-–—])$/i.test(textForm(text).trim())
 
-/** False is one that its person wants no more. What a model left empty beside others stays. */
-function readClosing(wish: JsonRecord): void {
+function readSwitches(wish: JsonRecord): void {
+  if (wish.status === 'paused' || wish.status === 'active') wish.paused ??= wish.status === 'paused'
+  if (wish.delivery) wish.autopilot ??= wish.delivery === 'autopilot'
+  // The last slide may go, and come back as it was. What a model left empty beside others stays.
   const isAlone = Object.keys(wish).every((name) => name === 'id' || name === 'cta')
   if (isNone(wish.cta) || (wish.cta === '' && isAlone)) wish.cta = false
   else if (wish.cta === '') delete wish.cta
+  else if (switchOf(wish.cta)) wish.cta = true
 }
 
 /** False when no setting would change, which would be told as done. */
 function readAutomationWish(wish: JsonRecord): boolean {
-  if (wish.status === 'paused' || wish.status === 'active') wish.paused ??= wish.status === 'paused'
-  if (wish.delivery) wish.autopilot ??= wish.delivery === 'autopilot'
   // Of any other, the automation would get a default that nobody asked for.
   for (const [name, choices] of Object.entries(AUTOMATION_CHOICES)) {
     if (!choices.some((choice) => choice === wish[name])) delete wish[name]
@@ -325,7 +328,7 @@ function readArg(name: string, value: unknown): unknown {
     // Also "de-CH".
     return contentLanguageFromName(value) ?? contentLanguageFromName(String(value).split(/[-_]/)[0]) ?? value
   }
-  if (name === 'slideCount') return numbersIn(value)[0]
+  if (name === 'slideCount') return Number(numbersIn(value)[0]) || undefined
   const others = /^slides?$/.test(name) && othersThan(value)
   if (others) return others
   if (name === 'slide') {
@@ -333,10 +336,11 @@ function readArg(name: string, value: unknown): unknown {
     return named.length > 1 ? named : named[0]
   }
   if (name === 'changes') {
-    const changes = isRecord(value) ? [value] : recordsOf(value)
-    return changes
+    const changes = (isRecord(value) ? [value] : recordsOf(value))
       .map(({ text, ...change }) => (text === undefined ? change : { body: text, ...change }))
       .flatMap(forEachSlide)
+    // Some name a slide once for its title, and once more for its text.
+    return [...Map.groupBy(changes, ({ slide }) => slide).values()].map((same) => Object.assign({}, ...same))
   }
   if (!LISTS.includes(name)) return CHANNELS.includes(name) ? channelOf(value) : value
   // Of a single value, nothing would be read.

@@ -1018,8 +1018,10 @@ test('a change to an automation keeps everything that was not asked for', async 
   expect(bodies.at(-1)).toMatchObject({
     schedule: { ...own, times: ['10:00', '12:00'], weekdays: [1, 2], timezone },
   })
-  await run([['automation.update', { id: 'a1', weekdays: [1, 2, 6] }]], () => true)
-  expect(bodies.at(-1)).toMatchObject({ schedule: { ...own, times: ['10:00'], weekdays: [1, 2, 6] } })
+  for (const weekdays of [[1, 2, 6], everyDay.weekdays]) {
+    await run([['automation.update', { id: 'a1', weekdays }]], () => true)
+    expect(bodies.at(-1)).toMatchObject({ schedule: { ...own, times: ['10:00'], weekdays } })
+  }
 })
 
 test('a new topic that comes alone takes the place of all others only after a yes', async () => {
@@ -1103,6 +1105,36 @@ test('a question says what would change, and none comes where nothing would', as
   await run([['automation.update', { id: 'a1', channels: ['youtube'] }]], consent)
   const ended = { label: 'Automatisch posten', text: 'Aus' }
   expect(consent.mock.lastCall).toMatchObject([{ changes: [{ text: 'YouTube' }, ended] }])
+})
+
+test('what a model names as it read it hides no wish that would come to nothing', async () => {
+  const automation = {
+    ...{
+      id: 'a1',
+      name: 'Tipps',
+      delivery: 'approval',
+      status: 'active',
+      channels: ['tiktok'],
+      images: 'ai',
+    },
+    ...{ look: { templateIds: [] }, cta: { enabled: false, text: 'Mehr in Loma' } },
+    topics: { mode: 'list', list: ['Linsen'], theme: 'Suppen' },
+    schedule: { times: ['09:00'], weekdays: [1] },
+  }
+  answers['/api/automations'] = () => ({ automations: [automation] })
+  answers['/api/automations/a1/update'] = () => automation
+  const read = { delivery: 'approval', topicsMode: 'list', topics: ['Linsen'], theme: 'Suppen', images: 'ai' }
+  const change = async (wish: JsonRecord) =>
+    (await run([['automation.update', { id: 'a1', ...read, ...wish }]], () => true))[0]
+  expect(await change({ theme: 'Brot' })).toMatchObject({ error: expect.stringContaining('aus ihrer Liste') })
+  expect(await change({ autopilot: false })).toMatchObject({ text: 'Tipps · Nichts geändert.' })
+  bodies.length = 0
+  await change({ templateIds: ['money-habits'] })
+  await change({ cta: true })
+  expect(bodies).toMatchObject([
+    { images: 'starter', look: { templateIds: ['money-habits'] } },
+    { images: 'ai', cta: { enabled: true, text: 'Mehr in Loma' } },
+  ])
 })
 
 test('an automation that gets photos in place of AI pictures takes no template that its question left unsaid', async () => {

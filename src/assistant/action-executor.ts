@@ -55,15 +55,10 @@ import { sentencesOf } from '../models/slide/slide-words.ts'
 import { brandWebsiteValue } from '../models/workspace/workspaces.ts'
 import type { ActionDone, ActionUi } from './action-ui.ts'
 import { cursorToPage, moveAgentCursor } from './agent-cursor.ts'
-import {
-  automationSettings,
-  createAsksFirst,
-  knownBrand,
-  rememberWritten,
-  shownValues,
-} from './asks-first.ts'
+import { createAsksFirst, knownBrand, rememberWritten, shownValues } from './asks-first.ts'
 import {
   assistantAutomationInput,
+  automationSettings,
   mayBegin,
   namedTemplates,
   refuseLongTopics,
@@ -455,10 +450,15 @@ async function updateBrand({ args, ui, context }: Run): Promise<ActionDone> {
   for (const [field, length] of Object.entries(BRAND_TEXT_LENGTHS)) {
     if (textForm(args[field]).trim().length > length) tellCutOff(length)
   }
-  const present = shownValues(changes, { t: ui.t, locale: context.locale, emptied: '—' })
   const before = Object.fromEntries(fields.map((field) => [field, stood[field]]))
+  const [earlier, present] = [before, changes].map((values) =>
+    shownValues(values, { t: ui.t, locale: context.locale, emptied: '—' }),
+  )
+  // Many models also name what stays.
+  const changed = present!.filter((value) => !earlier!.some((old) => deepEqual(old, value)))
+  if (changed.length === 0) return done(ui.t('Nichts geändert.'))
   return done(
-    present.map(({ label }) => ui.t(label)).join(', ') + replacedText(before, changes, { ui, context }),
+    changed.map(({ label }) => ui.t(label)).join(', ') + replacedText(before, changes, { ui, context }),
   )
 }
 
@@ -660,25 +660,12 @@ async function continueAutomation(run: Run): Promise<ActionDone> {
   return pause ?? done()
 }
 
-/**
- * Many models also name what stays, as they read it. To an automation that follows its brand's times, these would become
- * times of its own, at which it would stand still once the brand posts at others.
- */
-function onlyChanges(wish: JsonRecord, automation: ListedAutomation): JsonRecord {
-  // Topics that are named are there to be used, though the list stays.
-  const { topics: _topics, topicsMode: _mode, ...present } = automationSettings({ ...automation })
-  const inOrder = (value: unknown) => (Array.isArray(value) ? value.toSorted() : value)
-  const stays = (field: string) => deepEqual(inOrder(wish[field]), inOrder(present[field]))
-  // To other channels, the brand may post at other times.
-  const isMoved = wish.channels !== undefined && !stays('channels')
-  const isChange = (field: string) => !stays(field) || (isMoved && ['times', 'weekdays'].includes(field))
-  return Object.fromEntries(Object.entries(wish).filter(([field]) => isChange(field)))
-}
-
 async function changeAutomation(run: Run): Promise<ActionDone> {
   const { ui, context, postingAgreed } = run
   const automation = await findAutomation(run.args.id)
-  const args = onlyChanges(wholeWish(run.args, automation), automation)
+  const args = wholeWish(run.args, automation)
+  // Said once more, these may end a wait.
+  const { autopilot, paused } = run.args
   const isOtherTemplate = args.templateIds !== undefined || args.templateId !== undefined
   // Another one that looks fitting was not asked for.
   if (isOtherTemplate && namedTemplates(args).length === 0) throw new AppError('Diese Vorlage gibt es nicht.')
@@ -713,7 +700,8 @@ async function changeAutomation(run: Run): Promise<ActionDone> {
   const kept = { ...wished.schedule, source: schedule.source }
   const keepsTimes =
     args.times === undefined &&
-    deepEqual([wished.channels.toSorted(), kept.weekdays], [stored.channels.toSorted(), schedule.weekdays])
+    args.weekdays === undefined &&
+    deepEqual(wished.channels.toSorted(), stored.channels.toSorted())
   const keepsLook = !isOtherTemplate && args.images === undefined
   const { workspaceId, slots } = automation
   const weekdays = args.weekdays === undefined ? [] : kept.weekdays
@@ -747,15 +735,15 @@ async function changeAutomation(run: Run): Promise<ActionDone> {
   }
   const { id, channels, delivery } = automation
   // It also ends with a channel that was not agreed to.
-  const isWished = args.autopilot === true || (delivery === 'autopilot' && args.autopilot !== false)
+  const isWished = autopilot === true || (delivery === 'autopilot' && autopilot !== false)
   const isToAgree = isWished && !autopilotActive({ ...automation, channels: input.channels })
   // This was agreed to, however the next question ends.
-  if (args.paused === true) await pauseAutomation(id)
+  if (paused === true) await pauseAutomation(id)
   const mayPost = isToAgree && mayBegin(input.channels)
   // Saved before its owner answers, it would post nothing until then, or for good. A channel that goes gets no more posts.
   const isLeft = channels.some((channel) => !input.channels.includes(channel))
   const accounts = mayPost && !isLeft ? await agreedChange(automation, input, run) : null
-  const isEnded = args.autopilot === false && delivery === 'autopilot'
+  const isEnded = autopilot === false && delivery === 'autopilot'
   if (isEnded) await setAutomationAutopilot(id, { enabled: false, channels })
   const consent = { delivery: 'autopilot', autopilotConsent: true } as const
   const changes = accounts ? { ...input, ...consent, autopilotAccounts: accounts } : input
@@ -768,14 +756,16 @@ async function changeAutomation(run: Run): Promise<ActionDone> {
   const replaced = { ...Object.fromEntries(stood), templateIds: look.templateIds }
   const before = replacedText(replaced, stands, { ui, context })
   // Nothing comes of it until its owner lets it go on.
-  const isPaused = args.paused ?? automation.status === 'paused'
+  const isPaused = paused ?? automation.status === 'paused'
   const name = `${updated.name || wished.name}${isPaused ? ` · ${ui.t('Pausiert')}` : ''}${before}`
   const stays = await postsThatStay(automation, ui.t)
   if (isEnded) return done(`${name} · ${ui.t('Autopilot aus')}${stays}`, id)
   if (!isToAgree) {
     // One that goes on is asked about there.
-    const pause = args.autopilot === true && args.paused !== false ? await endPause(automation, run) : null
-    return done([name, pause?.text].filter(Boolean).join(' · ') + stays, id)
+    const pause = autopilot === true && paused !== false ? await endPause(automation, run) : null
+    const isSame = !pause && Object.keys(args).every((field) => field === 'id')
+    const text = isSame ? ui.t('Nichts geändert.') : pause?.text
+    return done([name, text].filter(Boolean).join(' · ') + stays, id)
   }
   // Drafts that waited for this word are planned now, and no longer said to wait.
   if (accounts) requestAutopilotCheck()

@@ -19,7 +19,7 @@ import { isResultPlatform, PLATFORM_NAMES } from '../models/results/result-types
 import { starterCatalog } from '../models/starter/starter-gallery.ts'
 import type { ActionContext } from './action-executor.ts'
 import type { ActionUi, Translate } from './action-ui.ts'
-import { mayBegin, wholeWish } from './assistant-automation.ts'
+import { automationSettings, mayBegin, wholeWish } from './assistant-automation.ts'
 import type { ChangeQuestion, ShownValue } from './chat-messages.ts'
 import { automationNamed, postsPerWeek } from './results-actions.ts'
 
@@ -87,17 +87,6 @@ export function knownBrand(id: string, { workspaces }: Pick<ActionContext, 'work
   const known = recordOf(listed ?? (id === activeWorkspaceId() && agentSurface('app')?.snapshot().brand))
   const { brand, name, benefit, website, topics, cta, contentLanguage } = known
   return { brand: brand || name, benefit, website, topics, cta, contentLanguage }
-}
-
-/** What an automation does now, in the fields that the assistant may change. */
-export function automationSettings({ topics, cta, schedule, slots, ...settings }: JsonRecord): JsonRecord {
-  const { mode, theme, list } = recordOf(topics)
-  const { enabled, text } = recordOf(cta)
-  const { name, channels, images, slideCount, language } = settings
-  // Many follow the brand's times, and have none of their own.
-  const { times, weekdays } = recordOf(slots ?? schedule)
-  const about = { name, theme, topicsMode: mode, topics: list, cta: enabled ? text : '' }
-  return { ...about, times, weekdays, channels, images, slideCount, language }
 }
 
 /**

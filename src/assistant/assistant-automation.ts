@@ -3,7 +3,8 @@ import { runsOnPhone } from '../clients/desktop-bridge.ts'
 import { tellCutOff } from '../kit/cut-off.ts'
 import { wholeTopics } from '../models/assistant/shown-topics.ts'
 import { AppError } from '../models/core/app-error.ts'
-import { type JsonRecord, listOf } from '../models/core/json.ts'
+import { deepEqual } from '../models/core/deep-values.ts'
+import { type JsonRecord, listOf, recordOf } from '../models/core/json.ts'
 import { clamp } from '../models/core/numbers.ts'
 import { foldText, oneLine, textForm } from '../models/core/text.ts'
 import {
@@ -64,7 +65,7 @@ export function assistantAutomationInput(
     .map((time) => textForm(time).trim().padStart(5, '0'))
     .filter((time) => TIME_OF_DAY.test(time))
   const weekdays = listOf(args.weekdays).map(Number).filter(Number.isInteger)
-  const cta = args.cta === false ? '' : within(120, args.cta)
+  const cta = typeof args.cta === 'boolean' ? '' : within(120, args.cta)
   return {
     ...defaults,
     name,
@@ -118,9 +119,45 @@ export function namedTemplates({ templateIds, templateId }: JsonRecord): string[
     .slice(0, MAX_TEMPLATES)
 }
 
-/** What a wish leads to, which its owner has to see first. */
+/** What an automation does now, in the fields that the assistant may change. */
+export function automationSettings({ topics, cta, schedule, slots, ...settings }: JsonRecord): JsonRecord {
+  const { mode, theme, list } = recordOf(topics)
+  const { enabled, text } = recordOf(cta)
+  const { name, channels, images, slideCount, language } = settings
+  // Many follow the brand's times, and have none of their own.
+  const { times, weekdays } = recordOf(slots ?? schedule)
+  const about = { name, theme, topicsMode: mode, topics: list, cta: enabled ? text : false }
+  return { ...about, times, weekdays, channels, images, slideCount, language }
+}
+
+/** What a wish changes, and leads to. Its owner has to see that first. */
 export const wholeWish = (wish: JsonRecord, automation: ListedAutomation): JsonRecord =>
-  withTemplate(withTheme(wish, automation), automation)
+  withTemplate(withTheme(onlyChanges(wish, automation), automation), automation)
+
+/**
+ * Many models also name what stays, as they read it. To an automation that follows its brand's times, these would become
+ * times of its own, at which it would stand still once the brand posts at others.
+ */
+function onlyChanges(given: JsonRecord, automation: ListedAutomation): JsonRecord {
+  const { topics, cta, delivery, status } = automation
+  // Wanted back, the last slide says what it said.
+  const wish = given.cta === true ? { ...given, cta: cta.text } : given
+  const switches = { delivery, autopilot: delivery === 'autopilot', status, paused: status === 'paused' }
+  const present: JsonRecord = { ...automationSettings({ ...automation }), ...switches }
+  const inOrder = (value: unknown) => (Array.isArray(value) ? value.toSorted() : value)
+  const stays = (field: string) => deepEqual(inOrder(wish[field]), inOrder(present[field]))
+  // To other channels, the brand may post at other times.
+  const isMoved = wish.channels !== undefined && !stays('channels')
+  // Topics that are named are there to be used, though the list stays.
+  const isSameList =
+    (wish.topicsMode ?? 'list') === topics?.mode &&
+    (!wish.topics || deepEqual(wholeTopics(listOf(wish.topics).map(textForm), topics.list), topics.list))
+  const isChange = (field: string) => {
+    if (field === 'topics' || field === 'topicsMode') return !isSameList
+    return !stays(field) || (isMoved && (field === 'times' || field === 'weekdays'))
+  }
+  return Object.fromEntries(Object.entries(wish).filter(([field]) => isChange(field)))
+}
 
 /** Topics that an automation finds by itself come from its theme, and those of a list from there alone. */
 function withTheme(wish: JsonRecord, { topics: stored }: ListedAutomation): JsonRecord {
