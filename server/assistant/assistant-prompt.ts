@@ -1,6 +1,6 @@
 import { AGENT_ACTIONS, AGENT_FIELD_TYPES } from '../../src/models/assistant/assistant-actions.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
-import { IDEA_MAX_LENGTH } from '../../src/models/creator/create-form.ts'
+import { IDEA_MAX_LENGTH } from '../../src/models/creator/creation-wishes.ts'
 import { CONTENT_LANGUAGE_CODES } from '../../src/models/language/content-language.ts'
 import { MAX_TOPIC_LENGTH, MAX_TOPICS } from '../../src/models/planning/automation.ts'
 import { SLIDE_TEXT_LENGTH } from '../../src/models/slide/stored-slide.ts'

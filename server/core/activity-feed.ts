@@ -12,7 +12,6 @@ import type { AutopilotReason } from '../../src/models/planning/autopilot-state.
 import { plainText } from '../../src/models/slide/text-spans.ts'
 import { channelPostStatus } from '../../src/models/status/publication-status.ts'
 import {
-  activitySection,
   copyStatus,
   creationStatus,
   ideasStatus,
@@ -21,6 +20,7 @@ import {
   researchStatus,
   stickerStatus,
 } from '../../src/models/status/status.ts'
+import { activitySection } from '../../src/models/status/status-states.ts'
 import type { StatusRecord } from '../../src/models/status/status-types.ts'
 import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
 import { COPY_INTERRUPTED } from './interrupted-copy.ts'

@@ -4,11 +4,8 @@ import { clipText } from '../../src/models/core/clip-text.ts'
 import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { assignCollectionPhotos, prepareCreatorSlides } from '../../src/models/creator/art-direction.ts'
-import {
-  collectionPhotoOrder,
-  DEFAULT_CREATOR_FORMAT,
-  slidePhotos,
-} from '../../src/models/creator/create-form.ts'
+import { collectionPhotoOrder, slidePhotos } from '../../src/models/creator/create-form.ts'
+import { DEFAULT_CREATOR_FORMAT } from '../../src/models/creator/creation-wishes.ts'
 import { normalizeCreatorFormat } from '../../src/models/creator/creator-formats.ts'
 import {
   type CreatorOptions,

@@ -1,6 +1,6 @@
 import { isRecord, type JsonRecord, listOf } from '../models/core/json.ts'
 import { textForm } from '../models/core/text.ts'
-import { IDEA_MAX_LENGTH } from '../models/creator/create-form.ts'
+import { IDEA_MAX_LENGTH } from '../models/creator/creation-wishes.ts'
 import { isSameIdea } from '../models/creator/same-idea.ts'
 import { openWindows, THIS_WINDOW } from './open-windows.ts'
 import { activeWorkspaceId, scopedStorage } from './workspace-scope.ts'

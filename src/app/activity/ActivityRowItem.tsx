@@ -13,7 +13,7 @@ import { StatusChip, statusIcons } from '../../kit/status/StatusChip.tsx'
 import { StatusProgress } from '../../kit/status/StatusProgress.tsx'
 import { unlessDoubled } from '../../kit/unless-doubled.ts'
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
-import { needsAttention } from '../../models/status/status.ts'
+import { needsAttention } from '../../models/status/status-states.ts'
 import type { StatusRecord } from '../../models/status/status-types.ts'
 import { activityDisplayTitle, headline, metaLine, openingLabel, statusLabel } from './activity-texts.ts'
 

@@ -1,7 +1,7 @@
 import type { ActivityRow } from '../../kit/status/activity-rows.ts'
 import { CLOCK_TIME, getFormattingLocale, type TextValues } from '../../locales/translate.ts'
 import { calendarDays } from '../../models/core/calendar-days.ts'
-import { STATUS_META } from '../../models/status/status.ts'
+import { STATUS_META } from '../../models/status/status-states.ts'
 import type { StatusRecord } from '../../models/status/status-types.ts'
 
 type Translate = (german: string, values?: TextValues) => string

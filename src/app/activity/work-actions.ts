@@ -6,7 +6,7 @@ import { dropStop } from '../../clients/unheard-stops.ts'
 import { untilAnswered } from '../../clients/until-answered.ts'
 import { roadToBrand } from '../../clients/workspace-scope.ts'
 import type { ActivityRow } from '../../kit/status/activity-rows.ts'
-import { waitsForTurn } from '../../models/status/status.ts'
+import { waitsForTurn } from '../../models/status/status-states.ts'
 
 // How each kind of work is stopped and started again, through whoever owns it.
 

@@ -17,7 +17,7 @@ import {
   TEMPLATE_SLIDE_LIMIT,
   validateIdea,
   wishedSlideCount,
-} from '../../models/creator/create-form.ts'
+} from '../../models/creator/creation-wishes.ts'
 import { looksLikeLink } from '../../models/discover/post-link.ts'
 import { draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'

@@ -1,5 +1,5 @@
 import type { JsonRecord } from '../../models/core/json.ts'
-import { wishedSlideCount } from '../../models/creator/create-form.ts'
+import { wishedSlideCount } from '../../models/creator/creation-wishes.ts'
 import { normalizeCreatorFormat } from '../../models/creator/creator-formats.ts'
 import type { AppState } from './app-types.ts'
 import { draftBrand } from './brand-facts.ts'

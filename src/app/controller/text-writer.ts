@@ -9,7 +9,7 @@ import { isRecord, type JsonRecord, listOf, recordOf } from '../../models/core/j
 import { endSentence } from '../../models/core/sentence-ends.ts'
 import { textForm } from '../../models/core/text.ts'
 import { isUnreachable } from '../../models/core/unreachable.ts'
-import { TEMPLATE_SLIDE_LIMIT, wishedSlideCount } from '../../models/creator/create-form.ts'
+import { TEMPLATE_SLIDE_LIMIT, wishedSlideCount } from '../../models/creator/creation-wishes.ts'
 import { offlineDeck } from '../../models/creator/offline-deck.ts'
 import { writeTextSeries } from '../../models/creator/text-series.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'

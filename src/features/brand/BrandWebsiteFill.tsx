@@ -9,7 +9,7 @@ import {
   typedWebsites,
   unseenWebsites,
   type WebsiteAnalysis,
-} from '../../clients/brand-profile.ts'
+} from '../../clients/brand-website.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import { Button } from '../../kit/Button.tsx'

@@ -1,16 +1,15 @@
 import { Check } from 'lucide'
 import { type JSX, type ReactNode, useId, useState } from 'react'
+import { listValue, topicsProblem } from '../../clients/brand-profile.ts'
 import {
   applyReview,
   changeCount,
   initialLogo,
-  listValue,
   type ReviewKey,
   type ReviewRow,
   reviewFields,
-  topicsProblem,
   type WebsiteAnalysis,
-} from '../../clients/brand-profile.ts'
+} from '../../clients/brand-website.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { BrandAvatar } from '../../kit/brand-marks.tsx'

@@ -15,7 +15,8 @@ import { dropToastAction, showToast } from '../../kit/toast-stack.ts'
 import { unlessDoubled } from '../../kit/unless-doubled.ts'
 import { useIsShown } from '../../kit/use-problem.ts'
 import { messageOf } from '../../models/core/app-error.ts'
-import { clampSlideCount, IDEA_MAX_LENGTH, type PrimaryActionId } from '../../models/creator/create-form.ts'
+import type { PrimaryActionId } from '../../models/creator/create-form.ts'
+import { clampSlideCount, IDEA_MAX_LENGTH } from '../../models/creator/creation-wishes.ts'
 import {
   creatorFormatParent,
   creatorFormatSlideCount,

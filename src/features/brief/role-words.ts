@@ -1,5 +1,5 @@
 import type { TextValues } from '../../locales/translate.ts'
-import { DEFAULT_CREATOR_FORMAT } from '../../models/creator/create-form.ts'
+import { DEFAULT_CREATOR_FORMAT } from '../../models/creator/creation-wishes.ts'
 import { creatorFormatParent } from '../../models/creator/creator-formats.ts'
 import { formatGuide } from '../../models/creator/format-guides.ts'
 

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { render, renderHook } from 'vitest-browser-react'
 import { ToastHost } from '../../kit/toasts.tsx'
-import { DEFAULT_CREATOR_FORMAT } from '../../models/creator/create-form.ts'
+import { DEFAULT_CREATOR_FORMAT } from '../../models/creator/creation-wishes.ts'
 import { type CreatorOptions, normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
 import { STYLE_PRESETS, suggestStylePreset } from '../../models/creator/style-presets.ts'
 import type { CreateBriefProps } from '../frame/screen-props.ts'

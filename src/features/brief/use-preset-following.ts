@@ -5,7 +5,7 @@ import {
   clampSlideCount,
   DEFAULT_CREATOR_FORMAT,
   wishedSlideCount,
-} from '../../models/creator/create-form.ts'
+} from '../../models/creator/creation-wishes.ts'
 import type { CreatorOptions } from '../../models/creator/creator-looks.ts'
 import {
   DEFAULT_STYLE_PRESET,

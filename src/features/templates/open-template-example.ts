@@ -1,7 +1,7 @@
 import { askOnce } from '../../clients/ask-once.ts'
 import { isWrittenOn } from '../../clients/draft-reads.ts'
 import { AppError } from '../../models/core/app-error.ts'
-import { DEFAULT_CREATOR_FORMAT } from '../../models/creator/create-form.ts'
+import { DEFAULT_CREATOR_FORMAT } from '../../models/creator/creation-wishes.ts'
 import type { SlideFormat } from '../../models/decks/slide-format.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import type { TemplateReference } from '../../models/drafts/template-reference.ts'

@@ -2,7 +2,7 @@ import { CircleCheck, CircleQuestionMark, CircleSlash, CircleX, Clock, Hand, typ
 import type { JSX } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { TextValues } from '../../locales/translate.ts'
-import { STATUS_META } from '../../models/status/status.ts'
+import { STATUS_META } from '../../models/status/status-states.ts'
 import type { StatusRecord, StatusState } from '../../models/status/status-types.ts'
 import { Chip } from '../Chip.tsx'
 

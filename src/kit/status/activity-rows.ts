@@ -19,15 +19,13 @@ import {
   publicationStatus,
   troubledChannels,
 } from '../../models/status/publication-status.ts'
+import { type CreationJobFields, creationStatus, makeStatus } from '../../models/status/status.ts'
 import {
   activitySection,
-  type CreationJobFields,
-  creationStatus,
   isActiveState,
-  makeStatus,
   needsAttention,
   waitsForTurn,
-} from '../../models/status/status.ts'
+} from '../../models/status/status-states.ts'
 import type { StatusRecord, StatusState } from '../../models/status/status-types.ts'
 
 /** A ticket of the service's activity list. */

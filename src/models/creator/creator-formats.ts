@@ -2,7 +2,7 @@ import { deepFreeze } from '../core/deep-freeze.ts'
 import { creatorFormatForConcept } from '../discover/concept-types.ts'
 import type { TextPosition } from '../slide/text-placement.ts'
 import { STARTER_FORMATS } from '../starter/starter-formats.ts'
-import { DEFAULT_CREATOR_FORMAT } from './create-form.ts'
+import { DEFAULT_CREATOR_FORMAT } from './creation-wishes.ts'
 
 /** The kind of sample copy that stands for a format in the live preview. */
 export type FormatPreview =

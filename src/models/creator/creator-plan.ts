@@ -12,7 +12,7 @@ import {
 } from '../language/content-language.ts'
 import { GENERATED_TEXT_BUDGET, textBudgetInstruction } from '../slide/text-budget.ts'
 import { creatorArtPrompt } from './art-direction.ts'
-import { DEFAULT_CREATOR_FORMAT } from './create-form.ts'
+import { DEFAULT_CREATOR_FORMAT } from './creation-wishes.ts'
 import { creatorFormatValues } from './creator-formats.ts'
 import { creatorStyleHasNoImages, normalizeCreatorOptions } from './creator-looks.ts'
 import { carouselLexiconPrompt } from './editorial-lexicon.ts'

@@ -2,7 +2,7 @@ import { clipText } from '../core/clip-text.ts'
 import { deepFreeze } from '../core/deep-freeze.ts'
 import { clamp } from '../core/numbers.ts'
 import { oneLine } from '../core/text.ts'
-import { SERIES_SIZE } from './create-form.ts'
+import { SERIES_SIZE } from './creation-wishes.ts'
 
 // Three drafts of one idea that differ only in how their first slide opens.
 

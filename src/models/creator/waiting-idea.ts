@@ -1,7 +1,7 @@
 import { isRecord } from '../core/json.ts'
 import { normalizeTemplateReference, type TemplateReference } from '../drafts/template-reference.ts'
 import { type ContentLanguage, normalizeContentLanguage } from '../language/content-language.ts'
-import { clampSlideCount, IDEA_MAX_LENGTH, validateIdea } from './create-form.ts'
+import { clampSlideCount, IDEA_MAX_LENGTH, validateIdea } from './creation-wishes.ts'
 import { type CreatorOptions, normalizeCreatorOptions } from './creator-looks.ts'
 import { normalizeHookStyle } from './series.ts'
 

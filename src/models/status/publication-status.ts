@@ -19,7 +19,8 @@ import {
 } from '../publishing/publication-evidence.ts'
 import { publicationBlockReason, publicationIssue } from '../publishing/publication-issues.ts'
 import type { ChannelRecord, PublicationRecord } from '../publishing/publication-types.ts'
-import { makeStatus, needsAttention, type StatusExtra } from './status.ts'
+import { makeStatus, type StatusExtra } from './status.ts'
+import { needsAttention } from './status-states.ts'
 import type { StatusRecord, StatusState } from './status-types.ts'
 
 type Publication = PublicationRecord | null | undefined

@@ -1,6 +1,5 @@
 import { describe, expect, test } from 'vitest'
 import {
-  activitySection,
   copyStatus,
   creationStatus,
   ideasStatus,
@@ -10,6 +9,7 @@ import {
   stickerStatus,
   videoRenderStatus,
 } from './status.ts'
+import { activitySection } from './status-states.ts'
 import type { StatusRecord, StatusState } from './status-types.ts'
 
 test('a state nobody knows is unclear and not a success', () => {

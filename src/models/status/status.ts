@@ -1,33 +1,14 @@
 import { RECOVERY_LABELS, recoveryIn } from '../ai/recovery.ts'
-import { deepFreeze } from '../core/deep-freeze.ts'
 import { recordsOf } from '../core/json.ts'
 import { clamp } from '../core/numbers.ts'
 import { DRAWING_CUT_OFF } from '../creation/creation-job.ts'
 import { researchFailure, WAITS_FOR_PROGRAM } from '../research/research-job.ts'
 import { type CreationQueuePlace, creationQueueStatus } from './creation-queue.ts'
+import { STATUS_META } from './status-states.ts'
 import type { StatusRecord, StatusState } from './status-types.ts'
 
 // Every long-running piece of work is shown in one vocabulary. A status only tells: what may be retried or sent
 // again is settled elsewhere.
-
-export interface StatusMeta {
-  readonly label: string
-  /** Name of a Lucide icon. */
-  readonly icon: string
-  readonly tone: 'waiting' | 'running' | 'attention' | 'neutral' | 'error' | 'uncertain' | 'success'
-}
-
-export const STATUS_META = deepFreeze<Record<StatusState, StatusMeta>>({
-  waiting: { label: 'Wartet', icon: 'Clock', tone: 'waiting' },
-  running: { label: 'Läuft', icon: 'Loader2', tone: 'running' },
-  'needs-you': { label: 'Braucht dich', icon: 'Hand', tone: 'attention' },
-  cancelled: { label: 'Von dir gestoppt', icon: 'CircleSlash', tone: 'neutral' },
-  failed: { label: 'Fehlgeschlagen', icon: 'CircleX', tone: 'error' },
-  uncertain: { label: 'Unklar · bitte prüfen', icon: 'CircleQuestionMark', tone: 'uncertain' },
-  succeeded: { label: 'Fertig', icon: 'CircleCheck', tone: 'success' },
-})
-
-export const STATUS_STATES = Object.freeze(Object.keys(STATUS_META)) as readonly StatusState[]
 
 export interface StatusExtra extends Partial<Omit<StatusRecord, 'state' | 'count' | 'total' | 'progress'>> {
   /** Read as numbers; anything else counts as unknown. */
@@ -76,19 +57,6 @@ export function makeStatus(state: StatusState, extra: StatusExtra = {}): StatusR
     action: extra.action ?? '',
     ...(extra.recovery && { recovery: extra.recovery }),
   }
-}
-
-export function isActiveState(status: StatusRecord | null | undefined): boolean {
-  return status?.state === 'running' || status?.state === 'waiting'
-}
-
-export function needsAttention(status: StatusRecord | null | undefined): boolean {
-  return status?.state === 'needs-you' || status?.state === 'failed' || status?.state === 'uncertain'
-}
-
-export function activitySection(status: StatusRecord | null | undefined): 'running' | 'attention' | 'recent' {
-  if (isActiveState(status)) return 'running'
-  return needsAttention(status) ? 'attention' : 'recent'
 }
 
 const textOf = (value: unknown) => String(value || '')
@@ -161,10 +129,6 @@ function finishedResearchStatus({ measured, saved, found }: ResearchJobFields): 
     detail: isEmpty ? 'Keine neuen Treffer für diese Suche.' : 'Vorlagen gespeichert.',
   })
 }
-
-/** A search that goes on by itself as soon as it is its turn. */
-export const waitsForTurn = ({ reason }: StatusRecord): boolean =>
-  ['creation', 'search', 'post'].includes(reason)
 
 export function researchStatus(job: ResearchJobFields | null | undefined): StatusRecord {
   const { status, phase, current, total, pauseReason, errorCode } = job ?? {}

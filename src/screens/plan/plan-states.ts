@@ -4,7 +4,7 @@ import type { ScheduleJob, ScheduleState } from '../../models/planning/schedule-
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { isSeenTo, isSettledSince } from '../../models/publishing/post-steps.ts'
 import { publicationStatus } from '../../models/status/publication-status.ts'
-import { needsAttention } from '../../models/status/status.ts'
+import { needsAttention } from '../../models/status/status-states.ts'
 import type { StatusState } from '../../models/status/status-types.ts'
 
 // What the plan says of a post, and which posts wait for their owner.

@@ -28,7 +28,7 @@ import type { ListedPublication } from '../../models/publishing/listed-publicati
 import { postSteps } from '../../models/publishing/post-steps.ts'
 import { publicationDisplayMedia } from '../../models/publishing/publication-groups.ts'
 import { publicationStatus, troubledChannels } from '../../models/status/publication-status.ts'
-import { needsAttention } from '../../models/status/status.ts'
+import { needsAttention } from '../../models/status/status-states.ts'
 import { PublicationResultNumbers } from './PublicationResultNumbers.tsx'
 import type { SentGroup } from './PublishedLibrary.tsx'
 import { isActiveAttempt, type useLibraryTrash } from './use-library-trash.ts'
