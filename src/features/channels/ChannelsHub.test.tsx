@@ -77,6 +77,38 @@ test('of two accounts, the posts of today are those of the one that the brand po
   }
 })
 
+test.each([
+  { shown: 'loma.neu', action: '@loma.neu verwenden' },
+  { shown: 'loma.shop', action: 'Anmelden' },
+])(
+  'an account whose page shows @$shown takes over a new name, but not the brand’s other account',
+  async ({ shown, action }) => {
+    const profiles = ['loma', 'loma.shop'].map((expectedHandle) => ({
+      id: expectedHandle,
+      workspaceId: 'main',
+      platform: 'tiktok',
+      expectedHandle,
+    }))
+    const check = {
+      ...{ workspaceId: 'main', platform: 'tiktok', profileId: 'loma', expectedHandle: 'loma' },
+      ...{ status: 'wrong-account', handle: `@${shown}`, checkedAt: new Date().toISOString() },
+    }
+    vi.stubGlobal('vazuvedDesktop', {
+      listAccountProfiles: async () => ({ profiles }),
+      inspectAccountProfile: async () => check,
+      adoptAccountProfile: async () => check,
+      preflightAccounts: async () => ({ workspaceId: 'main', profiles: [check], pendingProfileIds: [] }),
+      getAccountPreflight: async () => ({ workspaceId: 'main', profiles: [check], pendingProfileIds: [] }),
+      onAccountPreflight: () => () => {},
+      onBrowserStateChanged: () => () => {},
+    })
+    vi.stubGlobal('fetch', async () => Response.json({ accounts: [] }))
+    await render(<ChannelsHub />)
+    const row = page.getByRole('region', { name: 'TikTok' })
+    await expect.element(row.getByRole('button', { name: action })).toBeVisible()
+  },
+)
+
 test('whoever removes an account hears which automations go on without it', async () => {
   const account = { id: 'a', workspaceId: 'main', platform: 'tiktok', expectedHandle: 'loma' }
   vi.stubGlobal('vazuvedDesktop', {

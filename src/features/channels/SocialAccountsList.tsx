@@ -4,7 +4,7 @@ import { Button } from '../../kit/Button.tsx'
 import type { MenuItem } from '../../kit/menu-items.ts'
 import { LinkButton } from '../../kit/TextLink.tsx'
 import type { AccountPlatform, AccountProfile } from '../../models/bridge/account-types.ts'
-import { isVerifiedAccountStatus } from '../../models/publishing/account-handle.ts'
+import { accountHandle, isVerifiedAccountStatus } from '../../models/publishing/account-handle.ts'
 import { AccountConnectButton, AccountMenu, AccountPicker, AccountRow } from './AccountRow.tsx'
 import { warmupRowStatus } from './account-setup.ts'
 import {
@@ -99,7 +99,9 @@ function PlatformRow({
     }
     const isWorking = working === profile.id
     const handle = check?.status === 'wrong-account' && on.onAdopt && check.handle?.replace(/^@/, '')
-    if (handle) {
+    // Whoever has only switched to their other account goes back: taken over, it would be there twice, and this one gone.
+    const isOther = own.some(({ expectedHandle }) => accountHandle(expectedHandle) === accountHandle(handle))
+    if (handle && !isOther) {
       return (
         <AccountConnectButton
           disabled={disabled && !isWorking}
