@@ -1,8 +1,9 @@
 import './tokens.css'
 import { useState } from 'react'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { slowClock } from '../../tests/support/slow-clock.ts'
 import { Button } from './Button.tsx'
 import { ConfirmDialog } from './ConfirmDialog.tsx'
 import { InPlaceQuestion } from './InPlaceQuestion.tsx'
@@ -171,8 +172,9 @@ function Templates({ onChoose }: { onChoose: () => void }) {
   )
 }
 
-// On a busy machine, the second press may come too late to be one.
-test('a second press on what opens a dialog chooses nothing in it', { retry: 3 }, async () => {
+test('a second press on what opens a dialog chooses nothing in it', async () => {
+  slowClock(50)
+  onTestFinished(() => void dispatchEvent(new Event('repaired')))
   const choose = vi.fn()
   await render(<Templates onChoose={choose} />)
   await page.getByRole('button', { name: 'Templates' }).click()

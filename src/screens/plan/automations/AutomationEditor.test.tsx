@@ -2,6 +2,7 @@ import type { ComponentProps } from 'react'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { slowClock } from '../../../../tests/support/slow-clock.ts'
 import { refreshAiSetup } from '../../../clients/ai-setup.ts'
 import { type AutomationInput, automationDefaults } from '../../../clients/automations-client.ts'
 import { OPEN_SETUP_EVENT } from '../../../clients/setup-marks.ts'
@@ -116,14 +117,8 @@ test('the first slide and the others keep their own photos when some are added, 
 test('whoever starts the first automation by keyboard, and presses once more, doesn’t pause it', async () => {
   ignoreStrayPresses()
   keepFocusInPlace()
-  // On a busy machine, more time passes between two presses than anybody would take for them.
-  const read = Object.getOwnPropertyDescriptor(Event.prototype, 'timeStamp')!.get!
-  vi.spyOn(Event.prototype, 'timeStamp', 'get').mockImplementation(function (this: Event) {
-    return read.call(this) / 20
-  })
-  const now = performance.now.bind(performance)
-  vi.spyOn(performance, 'now').mockImplementation(() => now() / 20)
-  onTestFinished(() => void vi.restoreAllMocks())
+  slowClock(50)
+  onTestFinished(() => void dispatchEvent(new Event('repaired')))
   const automation = {
     ...{ id: 'a1', name: 'Tee', status: 'active', channels: ['tiktok'], runs: [], recentDrafts: [] },
     ...{ schedule: { source: 'rhythm' }, slots: { times: ['09:00'], timezone: 'UTC' } },

@@ -1,7 +1,8 @@
 import { type JSX, useState } from 'react'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { slowClock } from '../../../../tests/support/slow-clock.ts'
 import { keepFocusInPlace } from '../../../kit/floating/lost-focus.ts'
 import { ignoreStrayPresses } from '../../../kit/stray-presses.ts'
 import { createSlideKeys } from '../../../models/editor/slide-keys.ts'
@@ -54,9 +55,10 @@ test.each([
   { of: 'a sticker', Part: Stickers, button: /^(Erstellen|Create)$/ },
 ])(
   'whoever stops the AI of $of by keyboard, and presses once more, orders nothing',
-  // On a busy machine, these presses may come too late to belong together.
-  { retry: 3 },
   async ({ Part, button }) => {
+    // More, and quick presses would count as one at the same place.
+    slowClock(5)
+    onTestFinished(() => void dispatchEvent(new Event('repaired')))
     const order = vi.fn()
     vi.spyOn(window, 'fetch').mockImplementation((path, { signal } = {}) => {
       if (String(path).includes('studio')) order()
@@ -73,14 +75,13 @@ test.each([
     await userEvent.keyboard('{Enter}')
     const stop = page.getByRole('button', { name: /^(Stoppen|Stop)$/ })
     stop.element().focus()
-    // A hand that shakes would press sooner.
-    const slowly = () => new Promise((resolve) => setTimeout(resolve, 350))
-    await slowly()
-    await userEvent.keyboard('{Enter}')
+    // With another key in between, none is taken for that of a hand that shakes.
+    await userEvent.keyboard('{Shift}{Enter}')
     await expect.element(stop).not.toBeInTheDocument()
-    await slowly()
-    await userEvent.keyboard('{Enter}')
-    await slowly()
+    // What orders it takes the focus over.
+    await expect.poll(() => document.activeElement?.matches(':enabled')).toBe(true)
+    await userEvent.keyboard('{Shift}{Enter}')
+    await new Promise((resolve) => setTimeout(resolve, 350))
     expect(order).toHaveBeenCalledOnce()
   },
 )
