@@ -1073,6 +1073,8 @@ test('a topic or theme that an automation would never use is not told as done', 
   const [result] = await run([['automation.update', { id: 'a1', theme: 'Suppen und Brot' }]], () => true)
   expect(result).toMatchObject({ ok: false, error: expect.stringContaining('nur Themen aus ihrer Liste') })
   expect(bodies).toHaveLength(2)
+  const [renamed] = await run([['automation.update', { id: 'a1', name: 'Brot', theme: 'Brot' }]], () => true)
+  expect(renamed).toMatchObject({ ok: true, text: expect.stringContaining('nur Themen aus ihrer Liste') })
 })
 
 test('a topic that its person adds while a question waits goes only after a yes to that', async () => {

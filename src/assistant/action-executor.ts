@@ -61,6 +61,7 @@ import {
   automationSettings,
   mayBegin,
   namedTemplates,
+  ONLY_LISTED,
   refuseLongTopics,
   wholeWish,
 } from './assistant-automation.ts'
@@ -758,20 +759,21 @@ async function changeAutomation(run: Run): Promise<ActionDone> {
   // Nothing comes of it until its owner lets it go on.
   const isPaused = paused ?? automation.status === 'paused'
   const name = `${updated.name || wished.name}${isPaused ? ` · ${ui.t('Pausiert')}` : ''}${before}`
-  const stays = await postsThatStay(automation, ui.t)
-  if (isEnded) return done(`${name} · ${ui.t('Autopilot aus')}${stays}`, id)
+  const isUnused = args.theme !== undefined && args.topics === undefined && input.topics.mode === 'list'
+  const news = (isUnused ? ` · ${ui.t(ONLY_LISTED)}` : '') + (await postsThatStay(automation, ui.t))
+  if (isEnded) return done(`${name} · ${ui.t('Autopilot aus')}${news}`, id)
   if (!isToAgree) {
     // One that goes on is asked about there.
     const pause = autopilot === true && paused !== false ? await endPause(automation, run) : null
     const isSame = !pause && Object.keys(args).every((field) => field === 'id')
     const text = isSame ? ui.t('Nichts geändert.') : pause?.text
-    return done([name, text].filter(Boolean).join(' · ') + stays, id)
+    return done([name, text].filter(Boolean).join(' · ') + news, id)
   }
   // Drafts that waited for this word are planned now, and no longer said to wait.
   if (accounts) requestAutopilotCheck()
   const begins = accounts !== null || (mayPost && isLeft && (await beginPosting(id, run)))
   if (begins) postingAgreed.add(id)
-  return done(`${name} · ${deliveryText(begins, input.channels, ui)}${stays}`, id)
+  return done(`${name} · ${deliveryText(begins, input.channels, ui)}${news}`, id)
 }
 
 /** Asks whether an automation may post by itself as it is to be. Null after a no. */

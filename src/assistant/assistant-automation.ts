@@ -26,6 +26,8 @@ const TIME_OF_DAY = /^([01]\d|2[0-3]):[0-5]\d$/
 const FORMAT_ID = /^sf-[\w-]{8,60}$/
 const MAX_TEMPLATES = 4
 const IMAGE_CHOICES = ['starter', 'ai', 'own'] as const
+export const ONLY_LISTED =
+  'Diese Automation nimmt nur Themen aus ihrer Liste. Sag mir, welche dazukommen sollen.'
 
 /** A phone lets nothing begin to post by itself. */
 export const mayBegin = (channels: readonly AutomationChannel[]): boolean =>
@@ -168,9 +170,7 @@ function withTheme(wish: JsonRecord, { topics: stored }: ListedAutomation): Json
   // It would be told as done, and change nothing.
   const isUnused = mode === 'list' && stored?.mode === mode && isOther
   if (isUnused && Object.keys(wish).every((field) => ['id', 'theme', 'topicsMode'].includes(field))) {
-    throw new AppError(
-      'Diese Automation nimmt nur Themen aus ihrer Liste. Sag mir, welche dazukommen sollen.',
-    )
+    throw new AppError(ONLY_LISTED)
   }
   if (mode === 'list' || named.length === 0) return wish
   // Beside a new theme, they are examples of it, or left from before.
