@@ -479,7 +479,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     // It takes the place of this one, wherever the last slideshow went, but not where this one is out.
     const channels = shown ? channelsAnew(shown, publications, deletedFrom) : []
     if (channels.length > 0) panel.onSelectedChannelsChange(channels, true)
-    setBegun(shown && { post: shown, deletedFrom })
+    setBegun(shown && { post: shown, deletedFrom, isBeside: !isOutdated(shown) })
     // One that was just prepared or planned may not stand in the list yet, and would come back with it.
     const known = shown ? [shown, ...publications] : publications
     const own = known.filter((one) => one.draftId === draftId)
