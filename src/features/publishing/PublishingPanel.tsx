@@ -443,7 +443,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     setOpen(false)
     setForFurther(false)
     setOpening(opening + 1)
-    setBegun(null)
+    // What goes out at its time has its page again. From any other one, its person goes on where they were.
+    setBegun((last) => (last?.post.status === 'scheduled' ? null : last))
     setPlanOpen(false)
     compose.confirm(false)
     // Another draft's post was only in the way, and the next opening may be for one that waits for its new version.
