@@ -443,7 +443,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     setOpen(false)
     setForFurther(false)
     setOpening(opening + 1)
-    setBegun(null)
+    // What goes out at its time has its page again. From any other one, its person goes on where they were.
+    setBegun((last) => (last?.post.status === 'scheduled' ? null : last))
     setPlanOpen(false)
     compose.confirm(false)
     // Another draft's post was only in the way, and the next opening may be for one that waits for its new version.
@@ -479,7 +480,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     // It takes the place of this one, wherever the last slideshow went, but not where this one is out.
     const channels = shown ? channelsAnew(shown, publications, deletedFrom) : []
     if (channels.length > 0) panel.onSelectedChannelsChange(channels, true)
-    setBegun(shown && { post: shown, deletedFrom })
+    setBegun(shown && { post: shown, deletedFrom, isBeside: !isOutdated(shown) })
     // One that was just prepared or planned may not stand in the list yet, and would come back with it.
     const known = shown ? [shown, ...publications] : publications
     const own = known.filter((one) => one.draftId === draftId)

@@ -96,6 +96,17 @@ test.each([
 })
 
 test.each([
+  { begun: 'beside a planned one', isBeside: true, before: {}, since: { hasEarlierTexts: true } },
+  { begun: 'as its new version', isBeside: false, before: { hasEarlierTexts: true }, since: {} },
+])('a post begun $begun stays a reel while its texts are typed', ({ isBeside, before, since }) => {
+  const planned = { ...edited, slideshow: undefined, channels: { instagram: { status: 'ready' } } } as const
+  const post = { ...planned, ...before }
+  const { purpose } = begin([post], { post, isBeside })
+  const typed = begin([{ ...planned, ...since }], { post, isBeside })
+  expect(choicesFor({ instagramMediaType: 'reel', purpose }, typed).instagramMediaType).toBe('reel')
+})
+
+test.each([
   { state: 'live', waits: 'nothing', planned: [], deletedFrom: undefined, account: 'first.shop' },
   {
     state: 'live',

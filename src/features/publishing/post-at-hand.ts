@@ -12,6 +12,8 @@ export interface Begun {
   post: ListedPublication
   /** Where its owner has just said that they deleted it. */
   deletedFrom?: readonly string[] | undefined
+  /** That one could still go out as it was then. Whatever is typed since, this remains another post. */
+  isBeside?: boolean
 }
 
 /** What the post at hand takes over from earlier ones of its slideshow. */
@@ -84,14 +86,14 @@ export function postAtHand(
     (post) => channels.some((channel) => post.channels?.[channel]) && !isForAnother(post),
   )
   const [earlier] = [...(free.length > 0 ? from : []), ...waiting]
-  const isRenewed = earlier && (isOutdated(earlier) || earlier.hasEarlierTexts)
+  const isBeside = begun?.isBeside && earlier?.id === begun.post.id
   return {
     accountTargets: Object.fromEntries(targets),
     youtubeChannelId: inTurn('youtube').find(({ youtubeEnabled }) => youtubeEnabled)?.youtubeChannelId,
     // Whoever looks at the new version of a reel wants a reel.
     instagramMediaType: [...inTurn('instagram'), ...own].find((post) => post.channels?.instagram)
       ?.instagramMediaType,
-    purpose: earlier ? `${isRenewed ? 'renews' : 'beside'} ${earlier.id}` : null,
+    purpose: earlier ? `${isBeside ? 'beside' : 'renews'} ${earlier.id}` : null,
     renewed: waiting.flatMap((post) => channelsWithShort(post).map(([channel]) => channel)),
     time: next?.planned?.slotAt ?? unplanned.find((post) => !isForAnother(post))?.wantedAt ?? null,
     takenBackFrom: (isTakenBack && waiting.length + others.length === 1 && last.createdAt) || null,
