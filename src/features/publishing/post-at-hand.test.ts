@@ -135,6 +135,24 @@ test.each([
   },
 )
 
+test('begun anew from a post of an earlier account, one that was refused its time keeps it', () => {
+  const accountTargets = { tiktok: { profileId: 'old', expectedHandle: 'old.shop' } }
+  const failed = {
+    id: 'failed',
+    draftId: 'deck',
+    status: 'blocked',
+    startedAt: noon,
+    accountTargets,
+  } as const
+  const post = { ...failed, channels: { tiktok: { status: 'blocked' } } }
+  const refused: ListedPublication = {
+    ...{ id: 'refused', draftId: 'deck', status: 'ready', wantedAt: evening },
+    channels: { tiktok: { status: 'ready' } },
+    accountTargets: { tiktok: { profileId: 'new', expectedHandle: 'new.shop' } },
+  }
+  expect(begin([refused, post], { post }).time).toBe(evening)
+})
+
 test.each([
   { chosen: 'connected since', createdAt: evening, account: 'new' },
   { chosen: 'there before', createdAt: '2027-01-01T12:00:00.000Z', account: 'old' },

@@ -95,7 +95,7 @@ export function postAtHand(
       ?.instagramMediaType,
     purpose: earlier ? `${isBeside ? 'beside' : 'renews'} ${earlier.id}` : null,
     renewed: waiting.flatMap((post) => channelsWithShort(post).map(([channel]) => channel)),
-    time: next?.planned?.slotAt ?? unplanned.find((post) => !isForAnother(post))?.wantedAt ?? null,
+    time: next?.planned?.slotAt ?? unplanned[0]?.wantedAt ?? null,
     takenBackFrom: (isTakenBack && waiting.length + others.length === 1 && last.createdAt) || null,
   }
 }
