@@ -881,6 +881,29 @@ test('whoever confirms a reel of its slides has not confirmed the film that anot
   await expect.poll(() => confirmed.isChecked()).toBe(false)
 })
 
+test('whoever confirms a carousel has not confirmed the reel that another window prepares of the same slides', async () => {
+  const title = 'How to tell good yeast'
+  const body = { title, brand: 'Loma', slides: [{ title }, { title: 'Smell it first' }] }
+  const draftId = (await service.request('/api/drafts', { body })).body.id
+  await openDraft(page, title)
+  await button(/^Publish(?!ed)/)
+    .last()
+    .click()
+  await page.getByText('Written automatically').waitFor()
+  await page.getByRole('switch', { name: 'Publish to Instagram' }).setChecked(true)
+  const confirmed = page.getByRole('checkbox', { name: /^Content, rights/ })
+  await confirmed.check()
+  const wantedAt = new Date(Date.now() + 86_400_000).toISOString()
+  await makePost(service, title, {
+    draftId,
+    channels: ['instagram'],
+    wantedAt,
+    instagramMediaType: 'reel',
+  })
+  await expect.poll(() => page.getByRole('radio', { name: 'Reel' }).isChecked()).toBe(true)
+  await expect.poll(() => confirmed.isChecked()).toBe(false)
+})
+
 test('a text that arrives right before the press isn’t sent, also where rights are remembered', async () => {
   await service.request('/api/publish-preferences', { body: { rightsRemembered: true } })
   const title = 'How to tell good vinegar'

@@ -1,6 +1,7 @@
 import { sendRequest } from '../../src/clients/publication-recovery.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import type { ScheduleJob } from '../../src/models/planning/schedule-job.ts'
+import type { InstagramMediaType } from '../../src/models/publishing/preview-targets.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import { type Outcome, sendAsDesktop } from './desktop-in-page.ts'
 import { aReviewedRequest, aSlidePicture } from './publishing.ts'
@@ -16,6 +17,7 @@ interface PostOptions {
   accounts?: JsonRecord
   /** When it was to be planned for; it never gets there by itself. */
   wantedAt?: string
+  instagramMediaType?: InstagramMediaType
   /** What the platforms make of it; without that, it stays prepared. */
   sent?: Record<'tiktok' | 'instagram', Outcome>
 }
@@ -40,6 +42,7 @@ export async function makePost(
     channels = ['tiktok', 'instagram'],
     accounts = accountTargets,
     wantedAt,
+    instagramMediaType,
     sent,
   }: PostOptions = {},
 ): Promise<{ draftId: string; post: Reviewed }> {
@@ -57,7 +60,11 @@ export async function makePost(
     images: [await aSlidePicture(++pictures), await aSlidePicture(++pictures)],
     accountTargets: Object.fromEntries(channels.map((channel) => [channel, accounts[channel]])),
   })
-  const post = await ask('/api/publications', { ...request, wantedAt })
+  const post = await ask('/api/publications', {
+    ...request,
+    wantedAt,
+    ...(instagramMediaType && { instagramMediaType }),
+  })
   if (sent) await sendAsDesktop(service, { ...sendRequest(post, 'main'), publicationId: post.id }, sent)
   return { draftId: ownId, post }
 }

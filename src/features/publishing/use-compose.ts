@@ -221,7 +221,8 @@ export function useCompose(options: ComposeOptions): Compose {
     pick(choices)
     return true
   })
-  // The tick counts for exactly what was on screen, also when late pictures arrive, or a film from another window.
+  // The tick counts for exactly what was on screen, also when late pictures arrive, or a film or a reel from another
+  // window.
   const film = (video.isRequired && video.film?.revision) || null
   const shown = open
     ? JSON.stringify([
@@ -231,6 +232,7 @@ export function useCompose(options: ComposeOptions): Compose {
         atHand.purpose,
         atHand.takenBackFrom,
         ownChoices,
+        video.instagramMediaType,
         film,
       ])
     : ''
