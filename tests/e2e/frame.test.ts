@@ -295,10 +295,13 @@ test('what is typed while the palette still loads is searched for, and opens not
   const page = await open()
   const { promise: loaded, resolve: load } = Promise.withResolvers<void>()
   await forgetFiles(page)
-  await page.route('**/SearchPalette*', (route) => loaded.then(() => route.continue()))
+  // It loads with the other small dialogs.
+  await page.route('**/dialogs-*.js', (route) => loaded.then(() => route.continue()))
   await page.reload()
   await page.getByRole('button', { name: 'A walk at noon' }).waitFor()
+  const isLoading = page.waitForRequest('**/dialogs-*.js')
   await page.keyboard.press('Control+k')
+  await isLoading
   await page.keyboard.type('a walk at')
   await page.keyboard.press('Enter')
   load()
