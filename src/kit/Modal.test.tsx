@@ -317,6 +317,8 @@ function Photos({ onRemove }: { onRemove: () => void }) {
 }
 
 test('a question that comes up under the pointer is answered by nobody who has yet to see it', async () => {
+  slowClock(50)
+  onTestFinished(() => void dispatchEvent(new Event('repaired')))
   const remove = vi.fn()
   await render(<Photos onRemove={remove} />)
   const opener = page.getByRole('button', { name: 'Delete this collection and its photos' })
