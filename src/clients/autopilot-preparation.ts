@@ -16,6 +16,7 @@ import {
 import { PUBLICATION_MAX_PNG_BYTES, PUBLICATION_MIN_SLIDES } from '../models/publishing/publication-limits.ts'
 import { plainText } from '../models/slide/text-spans.ts'
 import { releaseCanvas } from '../render/canvas.ts'
+import { encodePicture } from '../render/encode-picture.ts'
 import { requireStickers } from '../render/extra-layers.ts'
 import { drawInstagramSlide, drawPublishSlide } from '../render/slide-renderer.ts'
 import {
@@ -82,7 +83,7 @@ export interface AutopilotRenderer {
 }
 
 async function encodePng(canvas: HTMLCanvasElement, slide: number): Promise<Blob> {
-  const png = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/png'))
+  const png = await encodePicture(canvas)
   if (!png) throw new AutopilotPause('render', { detail: `Slide ${slide}` })
   if (png.size > PUBLICATION_MAX_PNG_BYTES) {
     throw new AutopilotPause('render', { final: true, detail: `Slide ${slide}` })

@@ -14,7 +14,8 @@ import {
   projectDurationMs,
   type VideoProject,
 } from '../models/video/video-project.ts'
-import { releaseCanvas, showDrawing, sizedContext } from '../render/canvas.ts'
+import { releaseCanvas, sizedContext } from '../render/canvas.ts'
+import { encodePicture } from '../render/encode-picture.ts'
 import { requireStickers } from '../render/extra-layers.ts'
 import { loadCaptionFonts } from '../render/video/captions.ts'
 import { prepareSlideAssets, type SlideLook } from '../render/video/slide-assets.ts'
@@ -70,21 +71,12 @@ function overlayFiles(project: VideoProject): {
   return { runs: files.size > 0 ? runs : null, firstShownMs }
 }
 
-/** In a window that nobody sees, Chromium lets each picture wait for a second. A film may need a thousand. */
-function pngAtOnce(drawing: OffscreenCanvas): Blob {
-  const copy = document.createElement('canvas')
-  showDrawing(drawing, copy)
-  const [, data = ''] = copy.toDataURL('image/png').split(',')
-  releaseCanvas(copy)
-  return new Blob([Uint8Array.from(atob(data), (letter) => letter.charCodeAt(0))], { type: 'image/png' })
-}
-
 async function pngOf(canvas: OffscreenCanvas): Promise<Blob> {
-  try {
-    return document.hidden ? pngAtOnce(canvas) : await canvas.convertToBlob({ type: 'image/png' })
-  } catch (cause) {
+  const png = await encodePicture(canvas).catch((cause: unknown) => {
     throw new AppError('PNG', { cause })
-  }
+  })
+  if (!png) throw new AppError('PNG')
+  return png
 }
 
 /** Draws every picture that an export needs with the preview's own code, and brings them to the service. */

@@ -372,8 +372,7 @@ test('what another device corrects on the slides is corrected in the texts that 
   await button('Send now').click()
   // It would only seem to change what is on its way.
   await undo.waitFor({ state: 'detached', timeout: 10_000 })
-  // What waits for the panel to be done comes a while later.
-  await expect.poll(() => description.inputValue(), { timeout: 45_000 }).toContain('eleven million euros')
+  await expect.poll(() => description.inputValue()).toContain('eleven million euros')
   await page.unroute('**/api/publications')
   await page.keyboard.press('Escape')
   await button('Discard').click()

@@ -86,7 +86,8 @@ async function drawSlides(draft: Draft): Promise<ArchiveEntries> {
 }
 
 async function pngOf(canvas: HTMLCanvasElement, number: number): Promise<Uint8Array> {
-  const png = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/png'))
+  const { encodePicture } = await import('../../render/encode-picture.ts')
+  const png = await encodePicture(canvas)
   if (!png?.size || png.type !== 'image/png') {
     throw new AppError(`Slide ${number} konnte nicht als PNG exportiert werden.`)
   }

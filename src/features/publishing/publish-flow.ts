@@ -14,6 +14,7 @@ import {
 } from '../../models/publishing/publication-copy.ts'
 import { PUBLICATION_MAX_PNG_BYTES } from '../../models/publishing/publication-limits.ts'
 import { releaseCanvas } from '../../render/canvas.ts'
+import { encodePicture } from '../../render/encode-picture.ts'
 import { requireStickers } from '../../render/extra-layers.ts'
 import { drawInstagramSlide, drawPublishSlide } from '../../render/slide-renderer.ts'
 import type { Operation } from './use-operations.ts'
@@ -21,10 +22,6 @@ import type { Operation } from './use-operations.ts'
 // From the saved draft to the request that makes a publication of it.
 
 const megabytes = (bytes: number, digits: number) => (bytes / 1_000_000).toFixed(digits)
-
-function encodeCanvas(canvas: HTMLCanvasElement, type: string, quality?: number): Promise<Blob | null> {
-  return new Promise((resolve) => canvas.toBlob(resolve, type, quality))
-}
 
 type DrawSlide = typeof drawPublishSlide
 
@@ -49,7 +46,7 @@ async function drawFile(
     slide.image || image || undefined,
     language ?? undefined,
   )
-  return encodeCanvas(canvas, type, quality)
+  return encodePicture(canvas, type, quality)
 }
 
 /** For all pictures of a post: getting memory for another canvas takes longer than drawing on one. */

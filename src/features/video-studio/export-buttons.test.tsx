@@ -257,10 +257,13 @@ test.for(states)('a video $state', async ({ state, exports = [], meanwhile, says
   await expect.poll(comesOf[main]!).toBe(true)
 })
 
-test('a video is made though nobody sees its window, where pictures wait', async () => {
-  vi.spyOn(document, 'hidden', 'get').mockReturnValue(true)
+test.each([
+  ['nobody sees its window', true],
+  ['its window always has something else to do', false],
+])('a video is made though %s, where pictures wait', async (_, isHidden) => {
+  vi.spyOn(document, 'hidden', 'get').mockReturnValue(isHidden)
   vi.spyOn(OffscreenCanvas.prototype, 'convertToBlob').mockReturnValue(new Promise(() => {}))
-  await openStudio('unseen')
+  await openStudio(isHidden ? 'unseen' : 'busy')
   await press(START)
   await reads('Video fertig')
 })

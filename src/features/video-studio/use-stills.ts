@@ -6,6 +6,7 @@ import { messageOf } from '../../models/core/app-error.ts'
 import { animatedLayers } from '../../models/video/video-frame.ts'
 import type { VideoProject } from '../../models/video/video-project.ts'
 import { sizedContext } from '../../render/canvas.ts'
+import { encodePicture } from '../../render/encode-picture.ts'
 import {
   prepareSlideAssets,
   type SlideAsset,
@@ -51,7 +52,8 @@ async function thumbnailOf({ base, sprites, width: fullWidth }: SlideAsset): Pro
     ctx.drawImage(canvas, x * scale, y * scale, w * scale, h * scale)
   }
   const canvas = ctx.canvas as OffscreenCanvas
-  return readAsDataUrl(await canvas.convertToBlob({ type: 'image/jpeg', quality: 0.8 }))
+  const picture = await encodePicture(canvas, 'image/jpeg', 0.8)
+  return picture ? readAsDataUrl(picture) : ''
 }
 
 const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve))
