@@ -42,11 +42,12 @@ test('only what the user chose is written, cleaned up', () => {
   expect(changeCount(patch)).toBe(4)
 })
 
-test('what was found on a website is paid for once until it is used, unless the AI had failed or no logo came', async () => {
+test('what was found on a website is paid for once until it is used or old, unless the AI had failed or no logo came', async () => {
   const logos = [{ url: '/media/logo.png' }]
   const answers = [
     { ai: { status: 'failed' }, logos },
     { ai: { status: 'ok' }, logos: [] },
+    { ai: { status: 'ok' }, logos },
     { ai: { status: 'ok' }, logos },
     { ai: { status: 'ok' }, logos },
   ].map((answer) => Response.json(answer))
@@ -62,5 +63,12 @@ test('what was found on a website is paid for once until it is used, unless the 
   settleAnalysis(url)
   await analyzeWebsite(url)
   expect(ask).toHaveBeenCalledTimes(4)
+  vi.setSystemTime(Date.now() + 7_200_000)
+  // Nobody has seen that answer yet.
+  await analyzeWebsite(url, true)
+  expect(ask).toHaveBeenCalledTimes(4)
+  await analyzeWebsite(url)
+  expect(ask).toHaveBeenCalledTimes(5)
+  vi.useRealTimers()
   vi.unstubAllGlobals()
 })

@@ -123,20 +123,24 @@ export function changeCount(patch: JsonRecord): number {
   return Object.keys(patch).filter((key) => key !== 'name' || !('brand' in patch)).length
 }
 
+/** By then, its owner may have changed the website. */
+const OLD_AFTER_MS = 3_600_000
+
 /** By address: its brand may just be set up. Each is paid for, so it goes on without its person, and waits until it is used. */
-const analyses = new Map<string, Promise<WebsiteAnalysis>>()
+const analyses = new Map<string, { analysis: Promise<WebsiteAnalysis>; begunAt: number }>()
 /** Those that another try may complete, as when no AI is connected yet, or a slow website held back its logo. */
 const incomplete = new Set<string>()
 
 /** `isLookedUp`: by whoever went on meanwhile and has yet to see what came of it, whatever that is. */
 export function analyzeWebsite(url: string, isLookedUp = false): Promise<WebsiteAnalysis> {
   const known = analyses.get(url)
-  if (known && (isLookedUp || !incomplete.has(url))) return known
+  const isGood = known && !incomplete.has(url) && Date.now() - known.begunAt < OLD_AFTER_MS
+  if (known && (isLookedUp || isGood)) return known.analysis
   incomplete.delete(url)
   const failure = 'Die Website ist gerade nicht erreichbar.'
   const analysis = askOnce<WebsiteAnalysis>('brand/analyze', { url }, { failure, fetchImpl: lastingFetch })
   const note = () => incomplete.add(url)
-  analyses.set(url, analysis)
+  analyses.set(url, { analysis, begunAt: Date.now() })
   analysis.then(({ ai, logos = [] }) => {
     if (recordOf(ai).status === 'failed' || logos.length === 0) note()
   }, note)
