@@ -227,7 +227,7 @@ export function useCompose(options: ComposeOptions): Compose {
         atHand.purpose,
         atHand.takenBackFrom,
         ownChoices,
-        video.instagramMediaType,
+        atHand.instagramMediaType,
         film,
       ])
     : ''
