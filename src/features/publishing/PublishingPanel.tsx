@@ -49,7 +49,6 @@ import { PublicationResultCard } from '../publications/PublicationResultCard.tsx
 import { ComposeView } from './ComposeView.tsx'
 import { createPublishing, queuedChannels } from './create-publishing.ts'
 import { EarlierAttempts } from './EarlierAttempts.tsx'
-import { forgetChoices } from './kept-choices.ts'
 import { type Begun, editedPlans, lacksItsTime, postAtHand, wishedPost } from './post-at-hand.ts'
 import {
   forgetPrepare,
@@ -427,7 +426,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     show: setShown,
     onPrepared: () => {
       panel.onPrepared()
-      forgetChoices(draftId)
+      compose.forgetChoices()
       setBegun(null)
       // Each that still waits for its new version says anew where that is to go.
       for (const { id } of publications) begunWith.current.delete(id)

@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import type { PostChoices } from '../../clients/page-wishes.ts'
 import type { PostAtHand } from './post-at-hand.ts'
 
@@ -7,16 +8,6 @@ interface KeptChoices extends PostChoices {
 }
 
 const kept = new Map<string, Partial<KeptChoices>>()
-
-/** What was chosen for a slideshow's next post: its person may look at something else before they send it. */
-export const keptChoices = (draftId: string | null): Partial<KeptChoices> => kept.get(draftId ?? '') ?? {}
-
-export function keepChoices(draftId: string | null, choices: Partial<KeptChoices>): void {
-  if (draftId) kept.set(draftId, { ...keptChoices(draftId), ...choices })
-}
-
-/** The post has them. */
-export const forgetChoices = (draftId: string | null): void => void kept.delete(draftId ?? '')
 
 /**
  * What was chosen for the post at hand. A planned one's new version goes where that one does, and as what, whatever was
@@ -32,5 +23,28 @@ export function choicesFor(
   return {
     accounts: Object.fromEntries(others),
     ...(instagramMediaType && !renewed.includes('instagram') && { instagramMediaType }),
+  }
+}
+
+/** What is chosen for a slideshow's next post: its person may look at something else before they send it. */
+export function usePostChoices(draftId: string | null, atHand: Pick<PostAtHand, 'purpose' | 'renewed'>) {
+  const id = draftId ?? ''
+  const [last, setLast] = useState<Partial<KeptChoices>>(() => kept.get(id) ?? {})
+  return {
+    picked: choicesFor(last, atHand),
+    pick(chosen: Partial<PostChoices>): void {
+      const withChosen = (earlier: Partial<KeptChoices>) => {
+        const before = choicesFor(earlier, atHand)
+        const accounts = { ...before.accounts, ...chosen.accounts }
+        return { ...before, ...chosen, accounts, purpose: atHand.purpose }
+      }
+      if (draftId) kept.set(id, withChosen(kept.get(id) ?? {}))
+      setLast(withChosen)
+    },
+    /** The post has them. The one that was at hand may still wait for its own. */
+    forget(): void {
+      kept.delete(id)
+      setLast({})
+    },
   }
 }

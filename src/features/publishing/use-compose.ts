@@ -26,7 +26,7 @@ import {
   gateMessage,
   publishedCaptions,
 } from './compose-state.ts'
-import { choicesFor, keepChoices, keptChoices } from './kept-choices.ts'
+import { usePostChoices } from './kept-choices.ts'
 import type { PublishingPanelProps } from './PublishingPanel.tsx'
 import { panelRequest } from './panel-requests.ts'
 import type { PostAtHand } from './post-at-hand.ts'
@@ -98,6 +98,8 @@ export interface Compose {
   connectedAccounts: Readonly<Record<string, string[]>>
   selectProfile: (channel: string, profileId: string) => void
   selectInstagramMediaType: (type: InstagramMediaType) => void
+  /** The post has what was chosen for it. */
+  forgetChoices: () => void
   rights: {
     confirmed: boolean
     content: boolean
@@ -195,16 +197,9 @@ export function useCompose(options: ComposeOptions): Compose {
   })
 
   const withdraw = useCallback(() => setGiven((last) => ({ ...last, content: false })), [])
-  const [lastPicked, setPicked] = useState(() => keptChoices(draftId))
-  const picked = choicesFor(lastPicked, atHand)
+  const { picked, ...choices } = usePostChoices(draftId, atHand)
   const pick = (chosen: Partial<PostChoices>) => {
-    const withChosen = (last: typeof lastPicked) => {
-      const before = choicesFor(last, atHand)
-      const accounts = { ...before.accounts, ...chosen.accounts }
-      return { ...before, ...chosen, accounts, purpose: atHand.purpose }
-    }
-    keepChoices(draftId, withChosen(keptChoices(draftId)))
-    setPicked(withChosen)
+    choices.pick(chosen)
     withdraw()
   }
   const video = usePublishVideo({
@@ -215,10 +210,10 @@ export function useCompose(options: ComposeOptions): Compose {
     instagramMediaType: picked.instagramMediaType ?? atHand.instagramMediaType ?? 'carousel',
     onChanged: withdraw,
   })
-  usePageWish('post-choices', ({ draftId: wanted, choices }) => {
+  usePageWish('post-choices', ({ draftId: wanted, choices: unsent }) => {
     // By then it has looked up what the last post was.
     if (wanted !== draftId || !open || !history.ready) return false
-    pick(choices)
+    pick(unsent)
     return true
   })
   // The tick counts for exactly what was on screen, also when late pictures arrive, or a film or a reel from another
@@ -232,7 +227,7 @@ export function useCompose(options: ComposeOptions): Compose {
         atHand.purpose,
         atHand.takenBackFrom,
         ownChoices,
-        video.instagramMediaType,
+        atHand.instagramMediaType,
         film,
       ])
     : ''
@@ -502,6 +497,7 @@ export function useCompose(options: ComposeOptions): Compose {
       pick({ accounts: { [channel]: profileId } })
     },
     selectInstagramMediaType: (type) => pick({ instagramMediaType: type }),
+    forgetChoices: choices.forget,
     rights: { ...given, ...preferences },
     rightsGiven,
     contentGiven,
