@@ -13,7 +13,10 @@ test.each([
 })
 
 test.each([
-  ['Tee in Ruhe. Zielgruppe: Kunden von Dr. Klein, z. B. ab 30. Ton: leise.', 'Kunden von Dr. Klein, z. B. ab 30.'],
+  [
+    'Tee in Ruhe. Zielgruppe: Kunden von Dr. Klein, z. B. ab 30. Ton: leise.',
+    'Kunden von Dr. Klein, z. B. ab 30.',
+  ],
   ['Books. Audience: curious readers\nOpen daily', 'curious readers'],
   ['For busy parents. We set the tone: calm.', 'For busy parents.'],
 ])('a new plan of a brand that says "%s" is for "%s"', (benefit, audience) => {
