@@ -6,6 +6,7 @@ import { textForm } from '../core/text.ts'
 import { wishedSlideCount } from '../creator/creation-wishes.ts'
 import { MAX_SLIDES, MIN_SLIDES } from '../drafts/slide-mapping.ts'
 import { normalizeContentLanguage } from '../language/content-language.ts'
+import { notedAudience } from '../workspace/brand-benefit.ts'
 import { cardText } from './card-text.ts'
 
 export type StoryboardKind = 'create' | 'remix'
@@ -53,8 +54,9 @@ export function storyboardBrief({
 }
 
 function audienceOf(brand: JsonRecord | null | undefined): string {
-  if (brand?.audience) return clipAtSentence(textForm(brand.audience), 160)
-  return clipAtSentence(firstSentence(textForm(brand?.benefit)), 120)
+  const benefit = textForm(brand?.benefit)
+  const named = textForm(brand?.audience) || notedAudience(benefit)
+  return named ? clipAtSentence(named, 160) : clipAtSentence(firstSentence(benefit), 120)
 }
 
 /** The brief as it is stored, whatever was sent. */
