@@ -158,7 +158,9 @@ interface Message {
 /** As a key's models do in the program that is lived with. */
 async function written(body: unknown): Promise<string> {
   const { writeAnswer } = await import('./writing-model.ts')
-  return JSON.stringify(writeAnswer({ host: '', path: '', method: 'POST', headers: {}, body }) ?? { ok: true })
+  return JSON.stringify(
+    writeAnswer({ host: '', path: '', method: 'POST', headers: {}, body }) ?? { ok: true },
+  )
 }
 
 /** Each turn goes its own way, so a slow one doesn't hold up the others. */
