@@ -58,7 +58,7 @@ const [pinterest, youtube, api, providers, chatgpt] = await Promise.all([
   startYoutube(),
   startApiPlatforms(),
   startFakeProviders(),
-  installFakeCodex(join(keychain, 'chatgpt')),
+  installFakeCodex(join(keychain, 'chatgpt'), { appServer: [{ writes: true }] }),
 ])
 const numbers = await startNumbers(instagram, tiktok, youtube)
 const sharedLinks = await startSharedLinks(library.posts)

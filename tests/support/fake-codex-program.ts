@@ -155,6 +155,14 @@ interface Message {
   params?: { threadId?: string; [field: string]: unknown }
 }
 
+/** As a key's models do in the program that is lived with. */
+async function written(body: unknown): Promise<string> {
+  const { writeAnswer } = await import('./writing-model.ts')
+  return JSON.stringify(
+    writeAnswer({ host: '', path: '', method: 'POST', headers: {}, body }) ?? { ok: true },
+  )
+}
+
 /** Each turn goes its own way, so a slow one doesn't hold up the others. */
 async function appServer(): Promise<void> {
   note('app-server')
@@ -171,6 +179,7 @@ async function appServer(): Promise<void> {
       const { threadId = '' } = message.params ?? {}
       reply({ turn: { id: `turn-${threadId}`, status: 'inProgress' } })
       const turn = nextTurn('appServer', message.params)
+      if (turn.writes) turn.answer = await written(message.params)
       void runTurn(threadId, refusalOf(message.params?.model) ?? turn, interrupted)
     } else if (message.method === 'turn/interrupt') {
       interrupted.add(message.params?.threadId ?? '')

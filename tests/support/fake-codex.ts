@@ -6,6 +6,8 @@ import { fileURLToPath } from 'node:url'
 export interface FakeTurn {
   /** Text of the answer; a JSON object unless given. */
   answer?: string
+  /** Writes what the task asks for, as the models of keys do. */
+  writes?: boolean
   /** The failure it reports instead. */
   error?: string
   /** What ChatGPT itself answered then, as the app server tells it. */

@@ -1,6 +1,7 @@
 import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { closeDialogs } from '../../kit/modal-stack.ts'
 import { closeToast, showToast } from '../../kit/toast-stack.ts'
+import type { AccountCheck } from '../../models/bridge/account-types.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 
 type PostAccount = {
@@ -32,12 +33,13 @@ export async function openPostAccount(
 }
 
 /** Shows an account's own page, and tells whoever holds a phone. */
-export async function openAccountPage(account: PostAccount): Promise<void> {
+export async function openAccountPage(account: PostAccount): Promise<AccountCheck | undefined> {
   const toast = { id: 'account-page' }
   if (runsOnPhone()) showToast({ ...toast, tone: 'running', message: OPENING_ACCOUNT })
   try {
-    await desktopBridge()?.openAccountProfile?.(account)
+    const found = await desktopBridge()?.openAccountProfile?.(account)
     if (runsOnPhone()) showToast({ ...toast, tone: 'ok', message: ACCOUNT_IS_OPEN })
+    return found
   } catch (error) {
     closeToast(toast.id)
     throw error

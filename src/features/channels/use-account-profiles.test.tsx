@@ -1,7 +1,9 @@
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render, renderHook } from 'vitest-browser-react'
+import { useToastStack } from '../../kit/toast-stack.ts'
 import type { AccountPlatform } from '../../models/bridge/account-types.ts'
+import { ACCOUNT_IS_OPEN } from './open-account-page.ts'
 import { useAccountProfiles } from './use-account-profiles.ts'
 
 const workspaceId = 'main'
@@ -97,6 +99,20 @@ test('a phone finds an account signed in whose own page still shows an unclear p
   })
   await render(<Account />)
   await expect.element(page.getByRole('button')).toHaveTextContent('connected')
+})
+
+test('a phone says that the page of an account opens on its computer', async () => {
+  vi.stubGlobal('vazuvedDesktop', {
+    __mobileAccessShim: true,
+    listAccountProfiles: async () => ({ profiles: [profile] }),
+    inspectAccountProfile: async () => undefined,
+    openAccountProfile: async () => undefined,
+    getState: async () => ({ browserVisible: true }),
+  })
+  await render(<Account />)
+  const { result } = await renderHook(() => useToastStack(false))
+  await page.getByRole('button').click()
+  await expect.poll(() => result.current.map(({ message }) => message)).toEqual([ACCOUNT_IS_OPEN])
 })
 
 test.each([

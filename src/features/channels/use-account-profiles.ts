@@ -11,6 +11,7 @@ import { requestAutopilotCheck } from '../../clients/autopilot-client.ts'
 import { desktopBridge, type PageBridge } from '../../clients/desktop-bridge.ts'
 import type { AccountPlatform, AccountProfile } from '../../models/bridge/account-types.ts'
 import { accountHandle } from '../../models/publishing/account-handle.ts'
+import { openAccountPage } from './open-account-page.ts'
 
 /** A check that could not start, or was stopped, is asked for again after this long. */
 const ASK_AGAIN_MS = 4000
@@ -145,7 +146,7 @@ export function useAccountProfiles({
     async (profileId: string) => {
       openedPage.current = profileId
       const desktop = desktopBridge()
-      const found = await desktop?.openAccountProfile?.({ profileId, workspaceId })
+      const found = await openAccountPage({ profileId, workspaceId })
       await reload()
       if (found) takeOver({ profile: found })
       const state = await desktop?.getState?.()

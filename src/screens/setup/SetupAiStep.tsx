@@ -2,7 +2,7 @@ import { CircleCheck } from 'lucide'
 import { type JSX, useState } from 'react'
 import { RECOMMENDED_TEXT_PROVIDER, refreshAiSetup, useAiSetup } from '../../clients/ai-setup.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
-import { isKeyRefused } from '../../features/ai/ai-obstacle.ts'
+import { aiObstacle, isKeyRefused } from '../../features/ai/ai-obstacle.ts'
 import { KeychainWarning, KeyForm } from '../../features/ai/KeyForm.tsx'
 import { providersOf, substituteFor } from '../../features/ai/provider-keys.ts'
 import { Substitute } from '../../features/ai/Substitute.tsx'
@@ -17,6 +17,9 @@ export function SetupAiStep(): JSX.Element {
   const setup = useAiSetup()
   const { catalog, credentials, keys } = setup
   const [chosen, setChosen] = useState(RECOMMENDED_TEXT_PROVIDER)
+  // Whoever is led here by keys that can't be read finds them open, and they never close on whoever works there.
+  const [showsKeys, setShowsKeys] = useState(false)
+  if (!showsKeys && catalog && aiObstacle(setup, { images: true }) === 'unavailable') setShowsKeys(true)
   const providers = providersOf(catalog).filter(
     ({ auth, capabilities }) => auth === 'api-key' && capabilities?.text,
   )
@@ -28,7 +31,7 @@ export function SetupAiStep(): JSX.Element {
     <>
       <ChatGPTConnectionCard />
       <Substitute />
-      <Fold className="setup-own-key" title={t('Eigenen API-Key verwenden (optional)')}>
+      <Fold className="setup-own-key" title={t('Eigenen API-Key verwenden (optional)')} open={showsKeys}>
         {(keys === 'error' || keys === 'timeout') && (
           <KeychainWarning onRetry={() => void refreshAiSetup()} />
         )}

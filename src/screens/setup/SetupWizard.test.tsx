@@ -3,6 +3,7 @@ import { useState } from 'react'
 import { afterEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { refreshAiSetup } from '../../clients/ai-setup.ts'
 import { Modal } from '../../kit/Modal.tsx'
 import SetupWizard from './SetupWizard.tsx'
 
@@ -41,6 +42,34 @@ test('whoever ends the setup over a dialog is asked before they leave what they 
   await page.getByRole('button', { name: 'Erste Slideshow erstellen' }).click()
   await expect.element(page.getByRole('button', { name: 'Weiter bearbeiten' })).toHaveFocus()
   expect(onCreate).not.toHaveBeenCalled()
+})
+
+test('whoever is led there because their key can’t be read finds what helps, also once it can be', async () => {
+  const keychain = { available: false }
+  vi.stubGlobal('fetch', async (url: string) =>
+    Response.json(
+      String(url).includes('ai/credentials')
+        ? { configured: {}, keychain }
+        : { preferences: { textProvider: 'openai', imageProvider: 'openai' } },
+    ),
+  )
+  await refreshAiSetup()
+  const brand = { brand: 'Luna', language: 'de', brandLanguage: 'de', contentLanguage: 'de' } as const
+  await render(
+    <SetupWizard
+      brand={brand}
+      firstStep="ai"
+      onSaveBrand={async () => {}}
+      onCreate={onCreate}
+      onClose={() => {}}
+    />,
+  )
+  const warning = page.getByText(/^Schlüsselbund nur in der Mac-App$/)
+  await expect.element(warning).toBeVisible()
+  keychain.available = true
+  await page.getByRole('button', { name: 'Erneut versuchen' }).last().click()
+  await expect.element(warning).not.toBeInTheDocument()
+  expect(document.querySelector('.setup-own-key')).toHaveProperty('open', true)
 })
 
 test('whoever changes what their brand is about keeps the name that another window gave it meanwhile', async () => {

@@ -8,7 +8,7 @@ import {
   useAiSetup,
 } from '../../../clients/ai-setup.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
-import { isKeyRefused, isKeySpent } from '../../../features/ai/ai-obstacle.ts'
+import { aiObstacle, isKeyRefused, isKeySpent } from '../../../features/ai/ai-obstacle.ts'
 import { KeychainWarning, KeyForm } from '../../../features/ai/KeyForm.tsx'
 import {
   type AiProvider,
@@ -49,7 +49,9 @@ export function AiProviderSettings(): JSX.Element {
   const hasFailed = Object.keys(configured).some(
     (id) => isKeyRefused({ credentials }, id, { images: true }) || isKeySpent({ credentials }, id),
   )
-  if (!showsKeys && hasOwnKey && (hasFailed || catalog?.chatgpt?.signedIn === false)) setShowsKeys(true)
+  const isNeeded = hasOwnKey && (hasFailed || catalog?.chatgpt?.signedIn === false)
+  const isUnread = catalog && aiObstacle(setup, { images: true }) === 'unavailable'
+  if (!showsKeys && (isNeeded || isUnread)) setShowsKeys(true)
   if (!catalog) {
     return (
       <section className="settings-section" aria-label={t('KI-Anbieter')}>
