@@ -1274,6 +1274,21 @@ test('whatever takes the place of a post for the second account goes there, too'
   await button('What it brings back').click()
   await button('Publish…').click()
   await expect.poll(() => account.inputValue()).toBe('second-tiktok')
+
+  // Of a post of another slideshow, among the earlier ones, the new version is made there.
+  const calm = await makePost(service, 'What stays calm', { channels: ['tiktok'], accounts: first })
+  await planPost(service, calm.post, 5)
+  await page.goto(`${service.url}/#library`)
+  await page.reload()
+  await button('What stays calm').click()
+  await button('Publish…').click()
+  const dialog = page.getByRole('dialog')
+  await dialog.getByText(/^History/).click()
+  await button(/^What it brings back · Draft changed/)
+    .first()
+    .click()
+  await dialog.getByRole('button', { name: 'Review new version' }).click()
+  await dialog.getByText(/^What it keeps/).waitFor()
 })
 
 test('a slideshow goes to the account that its brand has chosen since it was opened, but to no other one than stands there', async () => {

@@ -43,6 +43,7 @@ import { publicationQueueMessage } from '../../models/publishing/publication-mes
 import { blocksPublicationQueue } from '../../models/publishing/publication-state.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { publicationStatus } from '../../models/status/publication-status.ts'
+import { useActivityCenter } from '../activity/activity-context.ts'
 import { setupErrorMessage } from '../channels/account-setup.ts'
 import { openAccountPage } from '../channels/open-account-page.ts'
 import { PublicationResultCard } from '../publications/PublicationResultCard.tsx'
@@ -149,6 +150,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   const { slides, draftId, openRequest, planAt, selectedChannels } = panel
   const { t, locale } = useLocale()
   const isPhone = usePhoneLayout()
+  const activity = useActivityCenter()
   const workspaceId = activeWorkspaceId()
   const abilities = panelAbilities()
   const [open, setOpen] = useState(false)
@@ -473,6 +475,13 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   }
   /** `deletedFrom`: where its owner has deleted it. */
   const startAnew = (deletedFrom?: readonly string[]) => {
+    // Among the earlier posts are those of other slideshows: what takes the place of one is made there.
+    if (shown?.draftId && shown.draftId !== draftId) {
+      const { id, draftId: other, scheduledAt = null } = shown
+      close()
+      activity?.renew({ draftId: other, slotAt: scheduledAt, channels: renewal(shown).channels, renews: id })
+      return
+    }
     // A time that has passed unsent says that it was to be planned, too.
     const isUnsent = shown?.status === 'scheduled' || shown?.status === 'ready'
     if (isUnsent && shown.scheduledAt) setChosenTime(shown.scheduledAt)
