@@ -44,6 +44,7 @@ import { followBrandState } from './brand-state-loop.ts'
 import { createApp } from './create-app.ts'
 import { followCreation } from './follow-creation.ts'
 import { rememberView } from './navigation-commands.ts'
+import StudioPage from './StudioPage.tsx'
 
 type Answer = (body: JsonRecord) => unknown
 /** So often a request is repeated until its answer counts as lost. */
@@ -1580,6 +1581,35 @@ test('whoever tries to build a storyboard again that another window has changed 
   await app.commands.retryCreation()
   expect(app.get().creation).toMatchObject({ studioView: 'storyboard', storyboard: { record: changed } })
   expect(bodiesOf('public-adapt')).toHaveLength(1)
+})
+
+test('a storyboard that was planned anew shows to whoever comes back, though words from an earlier visit were saved late', async () => {
+  const brief = normalizeBrief({ topic: 'Bird calls', slideCount: 1 }, 'create')
+  const slides = [{ id: 'a', role: 'hook', title: 'Listen', body: '', imageIdea: '' }]
+  const board = { id: 'first', kind: 'create', status: 'draft', brief, slides, options: {}, updatedAt: '1' }
+  const late = Promise.withResolvers<unknown>()
+  service['storyboards/first'] = ({ slides }) => (slides ? late.promise : { storyboard: board })
+  service['storyboards/first/discard'] = () => ({ storyboard: { ...board, status: 'discarded' } })
+  service.storyboards = () => ({ storyboard: { ...board, id: 'second', updatedAt: '3' } })
+  await app.commands.resumeStoryboard(board as unknown as PublicStoryboard)
+  const shown = () => app.get().creation.storyboard?.record
+
+  const visit = await render(<StudioPage app={app} />)
+  await visit.getByRole('textbox').first().fill('Listen closely')
+  await visit.unmount()
+  const next = await render(<StudioPage app={app} />)
+  late.resolve({ storyboard: { ...board, updatedAt: '2' } })
+  await expect.poll(() => shown()?.updatedAt).toBe('2')
+  await next.getByText('Anpassen').click()
+  await page.getByRole('textbox', { name: /^Ton/ }).fill('funny')
+  // On a narrow page, the sheet of the brief lies over it.
+  next
+    .getByText('Storyboard neu planen')
+    .element()
+    .dispatchEvent(new MouseEvent('click', { bubbles: true }))
+  await expect.poll(() => bodiesOf('storyboards/first/discard')).toHaveLength(1)
+  await next.unmount()
+  expect(shown()?.id).toBe('second')
 })
 
 test('an idea that is built after another one was begun is no longer offered for the next slideshow', async () => {

@@ -1,7 +1,15 @@
 import './StoryboardView.css'
 import '../../features/brief/CreationBrief.css'
 import { ArrowLeft, Check, CloudOff, Image, TriangleAlert } from 'lucide'
-import { type DragEvent, type JSX, useEffect, useRef, useState, useSyncExternalStore } from 'react'
+import {
+  type DragEvent,
+  type JSX,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react'
 import { registerAgentSurface } from '../../clients/agent-surfaces.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { subscribeChanges } from '../../clients/live-events.ts'
@@ -56,8 +64,13 @@ import {
 
 /** The plan of a slideshow: only words, approved before any picture is made. */
 export default function StoryboardView(props: StoryboardViewProps): JSX.Element {
-  const { kind, options, source, onBack } = props
+  const { kind, options, source, onBack, onLeave } = props
   const { t, locale } = useLocale()
+  // While it is open, a late save from an earlier visit may change what its person comes back to.
+  const leave = useRef(onLeave)
+  useLayoutEffect(() => {
+    leave.current = onLeave
+  })
   const [session] = useState(() =>
     createStoryboardSession({
       kind,
@@ -65,7 +78,7 @@ export default function StoryboardView(props: StoryboardViewProps): JSX.Element 
       record: props.initialRecord,
       options,
       onBuild: props.onBuild,
-      onLeave: props.onLeave,
+      onLeave: (record) => leave.current(record),
       onReplaced: (takeBack) =>
         showToast({
           id: REPLACED_TOAST,
