@@ -42,6 +42,8 @@ export default function DiscoverView(props: DiscoverViewProps): JSX.Element {
   const isRunningHere = research.hasProgress && research.researching
   // What the filters hide was found all the same.
   const foundCount = found.result?.total || found.result?.counts.matches || 0
+  /** What an ended search has found is yet to come. */
+  const isUncounted = found.loading && !task.active
   // A post that couldn't be read has the whole page to say so.
   const isLostLink = linkFocus !== '' && !task.active && found.result?.counts.found === 0
 
@@ -96,7 +98,7 @@ export default function DiscoverView(props: DiscoverViewProps): JSX.Element {
           }}
         />
       )}
-      {research.hasProgress && job && !isLostLink && (
+      {research.hasProgress && job && !isLostLink && !isUncounted && (
         <ResearchProgress
           job={job}
           keyword={String(job.keyword ?? '')}
