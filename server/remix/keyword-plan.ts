@@ -1,12 +1,13 @@
 import { clipText } from '../../src/models/core/clip-text.ts'
+import { latePattern, type Test } from '../../src/models/core/late-pattern.ts'
 import type { EditPlan, SlideInsert } from '../../src/models/remix/edit-plan.ts'
 
 /** Matches whole words of any script; an entry that ends in a hyphen matches every word that begins so. */
-function anyOf(entries: string): RegExp {
+function anyOf(entries: string): Test {
   const words = entries
     .split(' ')
     .map((entry) => (entry.endsWith('-') ? `${entry.slice(0, -1)}[\\p{L}\\p{N}]*` : entry))
-  return new RegExp(`(?<![\\p{L}\\p{N}])(?:${words.join('|')})(?![\\p{L}\\p{N}])`, 'iu')
+  return latePattern(() => new RegExp(`(?<![\\p{L}\\p{N}])(?:${words.join('|')})(?![\\p{L}\\p{N}])`, 'iu'))
 }
 
 const slideWords = 'slide folie seite'

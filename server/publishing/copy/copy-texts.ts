@@ -1,4 +1,5 @@
 import { HASHTAG, HASHTAG_LETTER } from '../../../src/models/core/hashtags.ts'
+import { latePattern } from '../../../src/models/core/late-pattern.ts'
 import { oneLine } from '../../../src/models/core/text.ts'
 import { draftTopic } from '../../../src/models/drafts/draft-presentation.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
@@ -52,7 +53,7 @@ export function cleanTitle(value: unknown): string {
 const PLACE = new RegExp(`#(?=\\p{N}+(?!${HASHTAG_LETTER}))`, 'gu')
 
 /** With a mark of any script, which a quotation may close behind, or with an emoji. "To my love," goes on. */
-const ENDED = /(?:[\p{Sentence_Terminal}…:,][\p{Pe}\p{Pf}\p{Pi}"]*|\p{RGI_Emoji})$/v
+const ENDED = latePattern(() => /(?:[\p{Sentence_Terminal}…:,][\p{Pe}\p{Pf}\p{Pi}"]*|\p{RGI_Emoji})$/v)
 
 const withoutHashtags = (value: unknown) => oneLine(cleanLine(value).replace(PLACE, '').replace(HASHTAG, ' '))
 

@@ -1,3 +1,5 @@
+import { latePattern, type Test } from '../core/late-pattern.ts'
+
 export type Line = readonly [title: string, body: string]
 
 export interface SubjectLines {
@@ -13,9 +15,11 @@ export interface IdeaLines extends SubjectLines {
 }
 
 /** The beginning of a word; `~` ends one that is too short to be only a beginning. */
-export function about(words: string): RegExp {
-  const list = words.trim().split(/\s+/).join('|').replaceAll('~', '(?![\\p{L}])')
-  return new RegExp(`(?<![\\p{L}])(?:${list})`, 'iu')
+export function about(words: string): Test {
+  return latePattern(() => {
+    const list = words.trim().split(/\s+/).join('|').replaceAll('~', '(?![\\p{L}])')
+    return new RegExp(`(?<![\\p{L}])(?:${list})`, 'iu')
+  })
 }
 
 export const photos = (names: string): string[] => names.split(' ').map((name) => `${name}.jpg`)

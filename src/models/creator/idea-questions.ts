@@ -1,4 +1,5 @@
 import { deepFreeze } from '../core/deep-freeze.ts'
+import type { Test } from '../core/late-pattern.ts'
 import { about, type IdeaLines, type Line, photos } from './idea-lines.ts'
 
 // Some ideas ask for what only somebody who knows could tell: facts, reasons, recipes, a list of places. Without
@@ -9,7 +10,7 @@ const NUMBER =
   '(?:\\d{1,2}|zwei|drei|vier|fünf|sechs|sieben|acht|neun|zehn|two|three|four|five|six|seven|eight|nine|ten)'
 
 interface Kind extends IdeaLines {
-  readonly asks: RegExp
+  readonly asks: Test
 }
 
 const curious = photos('rabbit-03 rabbit-01 rabbit-05 rabbit-04 rabbit-06 rabbit-02')

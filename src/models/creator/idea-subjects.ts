@@ -1,4 +1,5 @@
 import { deepFreeze } from '../core/deep-freeze.ts'
+import type { Test } from '../core/late-pattern.ts'
 import { about, type IdeaLines, photos, type SubjectLines } from './idea-lines.ts'
 
 // What a slideshow without an AI says and shows, by what its idea is about. The lines have to stand under any
@@ -6,7 +7,7 @@ import { about, type IdeaLines, photos, type SubjectLines } from './idea-lines.t
 
 interface IdeaSubject extends IdeaLines {
   /** German and English words, or their beginnings, that name the subject. */
-  readonly words: RegExp
+  readonly words: Test
 }
 
 const hobby: SubjectLines = {
