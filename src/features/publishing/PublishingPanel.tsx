@@ -50,7 +50,14 @@ import { PublicationResultCard } from '../publications/PublicationResultCard.tsx
 import { ComposeView } from './ComposeView.tsx'
 import { createPublishing, queuedChannels } from './create-publishing.ts'
 import { EarlierAttempts } from './EarlierAttempts.tsx'
-import { type Begun, editedPlans, lacksItsTime, postAtHand, wishedPost } from './post-at-hand.ts'
+import {
+  type Begun,
+  editedPlans,
+  isStillWanted,
+  lacksItsTime,
+  postAtHand,
+  wishedPost,
+} from './post-at-hand.ts'
 import {
   forgetPrepare,
   inflightKey,
@@ -249,14 +256,11 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     if (planAt !== null && isUnsent) return null
     const wished = wishedPost(list, panel.renews)
     const isRenewed = planAt !== null || (wished !== undefined && isOutdated(wished))
-    // Whoever has given the same channel another account since may not want the edited one any more.
-    const isWanted = (edited: ListedPublication) =>
-      isRenewed || Object.keys(edited.channels ?? {}).some((channel) => !own.channels?.[channel])
     // One that lacks nothing but new texts has its page, and leads here for its new version.
     const edited = findEdited(list) ?? wished
     // A Short that was left behind has no time to keep.
     const mayWait = needsNobody(own) || own.status === 'youtube-only'
-    return edited && isWanted(edited) && mayWait ? null : own
+    return edited && (isRenewed || isStillWanted(edited, own)) && mayWait ? null : own
   }
   /** Whoever writes a new post is called away only by one that goes out without these words, or may be out already. */
   const followed = useRef(false)

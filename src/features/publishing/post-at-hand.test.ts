@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { renewal } from '../../models/publishing/post-steps.ts'
 import { choicesFor } from './kept-choices.ts'
-import { type Begun, editedPlans, postAtHand } from './post-at-hand.ts'
+import { type Begun, editedPlans, isStillWanted, postAtHand } from './post-at-hand.ts'
 import { accountsBegunWith, isTimeTaken } from './use-compose.ts'
 
 const live = { status: 'published' } as const
@@ -132,6 +132,26 @@ test.each([
     const posts = [...planned, shown]
     const atHand = begin(posts, { post: shown, deletedFrom })
     expect(atHand).toMatchObject({ time, accountTargets: { tiktok: { expectedHandle: account } } })
+  },
+)
+
+test.each([
+  {
+    other: 'went out before it was planned',
+    post: { startedAt: '2027-01-03T12:00:00.000Z' },
+    isWanted: true,
+  },
+  { other: 'was planned for another account since', post: { startedAt: null }, isWanted: false },
+  {
+    other: 'was sent to another account since',
+    post: { startedAt: '2027-01-04T18:00:00.000Z' },
+    isWanted: false,
+  },
+])(
+  '“Publish” leads to an edited plan’s new version, if another post $other: $isWanted',
+  ({ post, isWanted }) => {
+    const planned = { ...edited, createdAt: '2027-01-04T12:00:00.000Z' }
+    expect(isStillWanted(planned, { id: 'other', channels: edited.channels, ...post })).toBe(isWanted)
   },
 )
 

@@ -40,6 +40,17 @@ export const editedPlans = (
     .filter((post) => draftId !== null && post.draftId === draftId && post.planned && isOutdated(post))
     .sort((one, other) => slotOf(one) - slotOf(other))
 
+/**
+ * Whether an edited plan still waits for its new version beside another post of its slideshow. Whoever has given the same
+ * channel another account since may not want it any more. What had gone out before it was planned says nothing of it.
+ */
+export const isStillWanted = (
+  edited: ListedPublication,
+  { channels, startedAt }: ListedPublication,
+): boolean =>
+  Boolean(startedAt && startedAt < (edited.createdAt ?? '')) ||
+  Object.keys(edited.channels ?? {}).some((channel) => !channels?.[channel])
+
 /** It was prepared for a time, and has none yet: whoever comes back finds that, and no button that sends at once. */
 export const lacksItsTime = ({ status, startedAt, wantedAt }: ListedPublication): boolean =>
   status === 'ready' && !startedAt && Boolean(wantedAt)
