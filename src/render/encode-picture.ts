@@ -18,9 +18,11 @@ function encodeAtOnce(drawing: SlideCanvasElement, type: string, quality?: numbe
   const [kind = '', data] = canvas.toDataURL(type, quality).split(';base64,')
   if (canvas !== drawing) releaseCanvas(canvas)
   if (!data) return null
-  return new Blob([Uint8Array.from(atob(data), (letter) => letter.charCodeAt(0))], {
-    type: kind.replace('data:', ''),
-  })
+  const letters = atob(data)
+  const bytes = new Uint8Array(letters.length)
+  // `Uint8Array.from` takes longer than the encoding.
+  for (let at = 0; at < letters.length; at++) bytes[at] = letters.charCodeAt(at)
+  return new Blob([bytes], { type: kind.replace('data:', '') })
 }
 
 /**

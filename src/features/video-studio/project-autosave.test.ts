@@ -18,7 +18,15 @@ function openSession({
   stored = null as VideoProject | null,
   isAway = false,
 } = {}) {
-  const service = { stored, saves: [] as number[], isAway, losesAnswers: false, purged: '', isFull: false }
+  const service = {
+    stored,
+    saves: [] as number[],
+    isAway,
+    losesAnswers: false,
+    purged: '',
+    isFull: false,
+    holdsMs: 0,
+  }
   const told: string[] = []
   let slides: Slide[] = [aSlide({ title: 'Eins' }), aSlide({ title: 'Zwei' })]
   const parts: ProjectSessionParts = {
@@ -34,6 +42,10 @@ function openSession({
       return service.stored
     },
     save: async (id, project, baseRevision) => {
+      const { holdsMs } = service
+      service.holdsMs = 0
+      if (holdsMs > 0) await new Promise((end) => setTimeout(end, holdsMs))
+      if (holdsMs > 0) throw new AppError('Verbindung zum lokalen Dienst unterbrochen.')
       if (id === service.purged) throw new AppError('', { status: 409, code: 'draft-purged' })
       if (service.isAway) throw new AppError('Verbindung zum lokalen Dienst unterbrochen.')
       if (service.isFull) throw new AppError(FULL, { status: 507 })
@@ -132,6 +144,18 @@ test('a save that failed is repeated by itself, with what came since', async () 
   service.isAway = false
   await passed(3000)
   expect(service.saves).toEqual([1])
+  expect(session.state().saveStatus).toBe('saved')
+})
+
+test('a save that breaks off once a later one waits for it never takes the place of that one', async () => {
+  const { session, service, lengthen } = openSession()
+  await passed(0)
+  service.holdsMs = 5000
+  lengthen(100)
+  await passed(900)
+  lengthen(200)
+  await passed(60_000)
+  expect(service.stored?.shots[0]?.durationMs).toBe(3300)
   expect(session.state().saveStatus).toBe('saved')
 })
 

@@ -62,10 +62,13 @@ export function createProjectSaveScheduler({
   }
   const flush = ({ keepalive = false }: FlushOptions = {}): Promise<void> => {
     stopTimer()
-    const project = waiting
-    if (!project) return lastSave
-    waiting = null
-    lastSave = lastSave.then(() => save(project, { keepalive }))
+    if (!waiting) return lastSave
+    // What waits when its turn comes: the save before it may fail, or meet what another window has saved.
+    lastSave = lastSave.then(() => {
+      const project = waiting
+      waiting = null
+      return project ? save(project, { keepalive }) : undefined
+    })
     return lastSave
   }
   return {
