@@ -10,7 +10,7 @@ import { ToastHost } from '../kit/toasts.tsx'
 import type { AssistantAction } from '../models/assistant/assistant-actions.ts'
 import type { AppSurface, EditorSurface } from '../models/assistant/assistant-surfaces.ts'
 import { AppError } from '../models/core/app-error.ts'
-import type { JsonRecord } from '../models/core/json.ts'
+import { type JsonRecord, recordsOf } from '../models/core/json.ts'
 import { WORKSPACE_HEADER } from '../models/workspace/workspaces.ts'
 import { runAgentActions } from './action-executor.ts'
 import type { ActionUi } from './action-ui.ts'
@@ -145,6 +145,23 @@ test('what was asked for a slide reaches it, though slides were moved and remove
   ])
   expect(results[2]).toMatchObject({ ok: false, error: expect.stringContaining('inzwischen geändert') })
   expect(sent).toEqual([])
+})
+
+test('behind a new slide, others are found by the numbers that they were shown with, though they were moved since', async () => {
+  applied.mockImplementation((command) => {
+    if (command === 'editor.addSlide') keys = keys.toSpliced(1, 0, 4)
+    return {}
+  })
+  keys = [1, 3, 2]
+  await run(
+    [
+      ['editor.addSlide', { position: 2, title: 'Neu' }],
+      ['editor.setTexts', { changes: [{ slide: 4, title: 'Drei' }] }],
+    ],
+    () => true,
+    [1, 2, 3],
+  )
+  expect(keys.at(Number(recordsOf(applied.mock.lastCall?.[1].changes)[0]?.slide) - 1)).toBe(3)
 })
 
 test('a slide that goes while a run waits for an answer leaves the numbers of the others as they were meant', async () => {
