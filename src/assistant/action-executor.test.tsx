@@ -130,15 +130,17 @@ test('a slide goes only after a yes, and only if it is still the one that was me
 test('what was asked for a slide reaches it, though slides were moved and removed before the answer came', async () => {
   keys = [3, 2]
   const changes = [1, 2, 3].map((slide) => ({ slide, title: `Neu ${slide}` }))
+  const asked = vi.fn((_details: ConsentDetails) => true)
   const results = await run(
     [
       ['editor.setTexts', { changes }],
       ['editor.replaceImage', { slide: 3, prompt: 'Ein See' }],
       ['editor.rewrite', { slides: [1], instruction: 'kürzer' }],
     ],
-    () => true,
+    asked,
     [1, 2, 3],
   )
+  expect(asked.mock.lastCall?.[0]).toMatchObject({ changes: [{ text: '1 · Ein See' }] })
   expect(applied.mock.calls.map(([, args]) => args)).toMatchObject([
     { changes: [{ slide: 0 }, { slide: 2, title: 'Neu 2' }, { slide: 1, title: 'Neu 3' }] },
     { slide: 1, prompt: 'Ein See' },

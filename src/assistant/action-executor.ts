@@ -176,10 +176,11 @@ export async function runAgentActions(
   const actions = wishes.map(withBrandId(context))
   /** The slides as the assistant counts them: those that it was shown, with the ones that it added itself. */
   let numbered = slideKeys
-  const asNow = (action: AssistantAction, present = openSlideKeys()) =>
-    action.type.startsWith('editor.') && present.length > 0
-      ? withPresentNumbers(action, numbered, present)
-      : action
+  const asNow = (action: AssistantAction) => {
+    const present = openSlideKeys()
+    const isForSlides = action.type.startsWith('editor.') && present.length > 0
+    return isForSlides ? withPresentNumbers(action, numbered, present) : action
+  }
   const isAllowed = createAsksFirst(actions, { ui, context, isAgain, asNow })
   const postingAgreed = new Set()
   let meant = slideshow
@@ -226,7 +227,7 @@ export async function runAgentActions(
         throw new AppError(text, { details: { recovery: 'retry' } })
       }
       const before = openSlideKeys()
-      const wish = asNow(action, before)
+      const wish = asNow(action)
       if (isForGoneSlides(wish)) throw changedMeanwhile()
       again = {
         action: wish,
