@@ -10,7 +10,7 @@ import { ToastHost } from '../kit/toasts.tsx'
 import type { AssistantAction } from '../models/assistant/assistant-actions.ts'
 import type { AppSurface, EditorSurface } from '../models/assistant/assistant-surfaces.ts'
 import { AppError } from '../models/core/app-error.ts'
-import type { JsonRecord } from '../models/core/json.ts'
+import { type JsonRecord, recordsOf } from '../models/core/json.ts'
 import { WORKSPACE_HEADER } from '../models/workspace/workspaces.ts'
 import { runAgentActions } from './action-executor.ts'
 import type { ActionUi } from './action-ui.ts'
@@ -130,21 +130,40 @@ test('a slide goes only after a yes, and only if it is still the one that was me
 test('what was asked for a slide reaches it, though slides were moved and removed before the answer came', async () => {
   keys = [3, 2]
   const changes = [1, 2, 3].map((slide) => ({ slide, title: `Neu ${slide}` }))
+  const asked = vi.fn((_details: ConsentDetails) => true)
   const results = await run(
     [
       ['editor.setTexts', { changes }],
       ['editor.replaceImage', { slide: 3, prompt: 'Ein See' }],
       ['editor.rewrite', { slides: [1], instruction: 'kürzer' }],
     ],
-    () => true,
+    asked,
     [1, 2, 3],
   )
+  expect(asked.mock.lastCall?.[0]).toMatchObject({ changes: [{ text: '1 · Ein See' }] })
   expect(applied.mock.calls.map(([, args]) => args)).toMatchObject([
     { changes: [{ slide: 0 }, { slide: 2, title: 'Neu 2' }, { slide: 1, title: 'Neu 3' }] },
     { slide: 1, prompt: 'Ein See' },
   ])
   expect(results[2]).toMatchObject({ ok: false, error: expect.stringContaining('inzwischen geändert') })
   expect(sent).toEqual([])
+})
+
+test('behind a new slide, others are found by the numbers that they were shown with, though they were moved since', async () => {
+  applied.mockImplementation((command) => {
+    if (command === 'editor.addSlide') keys = keys.toSpliced(1, 0, 4)
+    return {}
+  })
+  keys = [1, 3, 2]
+  await run(
+    [
+      ['editor.addSlide', { position: 2, title: 'Neu' }],
+      ['editor.setTexts', { changes: [{ slide: 4, title: 'Drei' }] }],
+    ],
+    () => true,
+    [1, 2, 3],
+  )
+  expect(keys.at(Number(recordsOf(applied.mock.lastCall?.[1].changes)[0]?.slide) - 1)).toBe(3)
 })
 
 test('a slide that goes while a run waits for an answer leaves the numbers of the others as they were meant', async () => {

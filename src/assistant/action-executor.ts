@@ -173,19 +173,19 @@ export async function runAgentActions(
   }: RunOptions,
 ): Promise<ActionResult[]> {
   const results: ActionResult[] = []
-  const present = openSlideshow() === slideshow ? openSlideKeys() : slideKeys
-  const next = wishes.findIndex(({ type }) => leadsOn.has(type))
-  const actions = wishes.map(withBrandId(context)).map((wish, index) => {
-    const isMeant = wish.type.startsWith('editor.') && (next < 0 || index < next)
-    return isMeant ? withPresentNumbers(wish, slideKeys, present) : wish
-  })
-  const isAllowed = createAsksFirst(actions, { ui, context, isAgain })
+  const actions = wishes.map(withBrandId(context))
+  /** The slides as the assistant counts them: those that it was shown, with the ones that it added itself. */
+  let numbered = slideKeys
+  const asNow = (action: AssistantAction) => {
+    const present = openSlideKeys()
+    const isForSlides = action.type.startsWith('editor.') && present.length > 0
+    return isForSlides ? withPresentNumbers(action, numbered, present) : action
+  }
+  const isAllowed = createAsksFirst(actions, { ui, context, isAgain, asNow })
   const postingAgreed = new Set()
   let meant = slideshow
   /** The new slideshow that the following actions are for could not be made. */
   let isUnmade = false
-  /** The slides as the assistant counts them: those that it was shown, with the ones that it added itself. */
-  let numbered = present
   /** Neither the user's own switch nor a failed one may let an action reach the wrong brand or slideshow. */
   const requirePlace = ({ type, args }: Pick<AssistantAction, 'type' | 'args'>) => {
     if (type === 'brand.switch') return
@@ -214,7 +214,7 @@ export async function runAgentActions(
       if (isForOtherChannels(action)) {
         throw new AppError('Automationen posten nur auf TikTok, Instagram und YouTube.')
       }
-      if (isForGoneSlides(action)) throw changedMeanwhile()
+      if (isForGoneSlides(asNow(action))) throw changedMeanwhile()
       // What its question would say may be out of reach, too.
       again = { action, brand, slideshow: openSlideshow() ?? meant, slideKeys: numbered }
       const mayRun = isAgreed || (await isAllowed({ type, args }))
@@ -227,14 +227,13 @@ export async function runAgentActions(
         throw new AppError(text, { details: { recovery: 'retry' } })
       }
       const before = openSlideKeys()
-      const isForSlides = type.startsWith('editor.') && before.length > 0
-      const wish = isForSlides ? withPresentNumbers(action, numbered, before) : action
+      const wish = asNow(action)
       if (isForGoneSlides(wish)) throw changedMeanwhile()
       again = {
         action: wish,
         brand,
         slideshow: openSlideshow() ?? meant,
-        slideKeys: isForSlides ? before : numbered,
+        slideKeys: wish === action ? numbered : before,
         // Nobody waits for another question until something stops posting.
         isAgreed: type === 'automation.create' || type === 'automation.pause',
       }

@@ -119,10 +119,18 @@ type Questions = Partial<
   Record<AssistantActionType, (args: JsonRecord) => ChangeQuestion | null | Promise<ChangeQuestion | null>>
 >
 
+interface FirstQuestions {
+  ui: ActionUi
+  context: ActionContext
+  isAgain: boolean
+  /** Names its slides by the numbers that they have by now. */
+  asNow: (action: AssistantAction) => AssistantAction
+}
+
 /** Answers whether an action of this run may go on. */
 export function createAsksFirst(
   actions: readonly AssistantAction[],
-  { ui, context, isAgain }: { ui: ActionUi; context: ActionContext; isAgain: boolean },
+  { ui, context, isAgain, asNow }: FirstQuestions,
 ): (action: Pick<AssistantAction, 'type' | 'args'>) => Promise<boolean> {
   if (writing.length > 0) written = writing
   writing = []
@@ -259,6 +267,7 @@ export function createAsksFirst(
       name: '',
       changes: actions
         .filter(({ type }) => type === 'editor.replaceImage')
+        .map(asNow)
         .map(({ args }) => ({
           label: 'Bild',
           text: `${textForm(args.slide)} · ${textForm(args.prompt)}`,

@@ -64,6 +64,7 @@ export function withAddedSlide(
   const added = after.findIndex((key) => !before.includes(key))
   if (added < 0) return numbered
   const named = Number.parseInt(String(position), 10) - 1
-  const place = numbered[named] === undefined ? numbered.indexOf(after[added - 1] ?? 0) + 1 : named
+  const end = numbered.findLastIndex((key) => key !== REMOVED) + 1
+  const place = numbered[named] === undefined ? end : named
   return numbered.toSpliced(place, numbered[place] === REMOVED ? 1 : 0, after[added]!)
 }
