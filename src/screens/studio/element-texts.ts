@@ -105,8 +105,7 @@ export function reword(slide: Slide, given: NewTexts): Slide {
   const before = earlier?.before ?? slide
   const texts = { ...earlier?.texts, ...given }
   const isBack = ROLES.every(
-    (role) =>
-      texts[role] === undefined || inOwnLines(texts[role]) === inOwnLines(shownText(before, role)),
+    (role) => texts[role] === undefined || inOwnLines(texts[role]) === inOwnLines(shownText(before, role)),
   )
   const after = earlier && isBack ? { ...before } : rewritten(before, texts)
   reworded = [{ before, texts, after }, ...reworded].slice(0, EDITOR_MAX_SLIDES)
