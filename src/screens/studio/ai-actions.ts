@@ -74,7 +74,7 @@ export function createAiCommands(host: EditorHost, deck: OpenDeck): Pick<EditorC
         if (!option) throw new Error(NO_ANSWER)
         const answered = await deck.answerSlide(asked, (slide) =>
           // Whoever went on writing keeps their own words.
-          slide[role] === text ? reword(slide, role, plainText(option)) : slide,
+          slide[role] === text ? reword(slide, { [role]: plainText(option) }) : slide,
         )
         if (!answered) showFailure(CHANGED_MEANWHILE, null)
         if (answered !== 'shown') return

@@ -1,14 +1,17 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
 import { setCurrentLocale } from '../../locales/translate.ts'
 import { describeSlide } from '../../models/assistant/describe-slide.ts'
 import { createManualSlide } from '../../models/editor/slide-list.ts'
 import { createEditorContext } from '../../models/editor/slide-operations.ts'
 import { setUnderlined } from '../../models/slide/editorial-underline.ts'
+import { sizingContext } from '../../models/slide/sizing-context.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { createEditorSurface } from './assistant-surface.ts'
 import type { EditorState } from './editor-state.ts'
 import { createOpenDeck, type EditorHost } from './open-deck.ts'
+
+vi.mock('../../render/page-fonts.ts', () => ({ measureContext: sizingContext }))
 
 function openEditor(titles: string[], { isWriting = false } = {}) {
   let slides: Slide[] = titles.map((title) => ({ ...createManualSlide(), title, design: {} }))
@@ -72,6 +75,17 @@ test('a text that the assistant adds below a heading alone is as readable as tha
   slides()[0]!.design = { titleColor: '#1a1a1a', bodyVisible: false }
   await surface.apply('editor.setTexts', { changes: [{ slide: 1, body: 'Mit Hummus' }] })
   expect(slides()[0]?.design).toMatchObject({ bodyVisible: true, bodyColor: '#1a1a1a' })
+})
+
+test('a text comes back up once the assistant has shortened the heading again', async () => {
+  const { surface, slides } = openEditor(['Tee'])
+  const design = { titleY: 0.1, titleHeight: 0.1, bodyY: 0.22, bodyHeight: 0.05 }
+  slides()[0] = { ...slides()[0]!, body: 'Für zwei', design }
+  const write = (title: string) => surface.apply('editor.setTexts', { changes: [{ slide: 1, title }] })
+  await write('Warum lassen alle anderen ihren Tee so viel länger ziehen als du, und was haben sie davon?')
+  expect(slides()[0]?.design?.bodyY).toBeGreaterThan(0.3)
+  await write('Tee')
+  expect(slides()[0]?.design).toEqual(design)
 })
 
 test('a list in which the assistant changes a word stays a list', async () => {

@@ -10,7 +10,7 @@ import { safeZoneRects } from '../../models/slide/safe-zones.ts'
 import { CHANGED_MEANWHILE } from './ai-actions.ts'
 import { addSticker } from './deck-operations.ts'
 import { aspectOf } from './element-commands.ts'
-import { rewritten } from './element-texts.ts'
+import { reword, rewritten } from './element-texts.ts'
 import type { EditorHost, OpenDeck } from './open-deck.ts'
 import { orderPicture } from './slide-pictures.ts'
 import { checkedPlatform } from './use-deck-checks.ts'
@@ -20,6 +20,11 @@ const LOGO_WIDTH = 0.26
 
 const isText = (value: unknown): value is string => typeof value === 'string'
 const trimmed = (value: unknown) => (isText(value) ? value.trim() : '')
+
+const textsIn = ({ title, body }: JsonRecord) => ({
+  ...(isText(title) && { title }),
+  ...(isText(body) && { body }),
+})
 
 /** What the assistant can do in the open editor. Everything it passes comes from a model's answer. */
 export function createEditorSurface(
@@ -59,7 +64,7 @@ export function createEditorSurface(
           const change = accepted.find((entry) => Number(entry.slide) - 1 === index)
           // What its person wrote since counts more.
           const isMeant = !change?.before || isSameText(describeSlide(slide, index), recordOf(change.before))
-          return change && isMeant ? rewritten(slide, change) : slide
+          return change && isMeant ? reword(slide, textsIn(change)) : slide
         })
         changed = [...texts.keys()].filter((index) => texts[index] !== slides[index])
         return changed.length > 0 ? texts : slides

@@ -58,7 +58,7 @@ export function createEditorCommands(host: EditorHost, deck: OpenDeck): EditorCo
     goTo: deck.goTo,
     changeSlides: deck.changeSlides,
     ...texts,
-    proposeHook: (text) => deck.changeSlide((slide) => reword(slide, 'title', text), 0),
+    proposeHook: (text) => deck.changeSlide((slide) => reword(slide, { title: text }), 0),
     changeSlide: (change) => deck.changeSlide(change),
     updateSlide: (patch, index) =>
       deck.changeSlide((slide) => withNewWords(slide, patch, measureContext()), index),

@@ -93,10 +93,7 @@ test('of several headings that AI writes, the last one leaves the slide as if it
   const slide: Slide = { title, body: 'For two', image: '', imagePrompt: '', design, layers: [] }
   const written = (...texts: Partial<Record<TextRole, string>>[]) => {
     const deck = deckOf(slide)
-    for (const text of texts) {
-      const [role] = Object.keys(text) as [TextRole]
-      deck.changeSlide((shown) => reword(shown, role, text[role]!))
-    }
+    for (const text of texts) deck.changeSlide((shown) => reword(shown, text))
     return deck.slide()
   }
   const long = { title: 'Why does everybody else brew their tea for so much longer than you do?' }
@@ -108,6 +105,7 @@ test('of several headings that AI writes, the last one leaves the slide as if it
     design: { titleVisible: true, bodyY: 0.22 },
   })
   expect(written(long, { body: 'For three' }, short)).toMatchObject({ body: 'For three' })
+  expect(written(long, { body: 'For three' }, { title: '', body: 'For two' })).toEqual(slide)
 })
 
 test('a text below a heading that stood alone is as readable as that', () => {

@@ -10,10 +10,12 @@ import {
 } from '../../models/editor/frame-fitting.ts'
 import { elementBounds, elementBox, isBaseId, layerOf, textOf } from '../../models/editor/slide-elements.ts'
 import { createSlideKeys } from '../../models/editor/slide-keys.ts'
+import { EDITOR_MAX_SLIDES } from '../../models/editor/slide-list.ts'
 import { layerTextSizing } from '../../models/slide/layer-sizing.ts'
 import { SLIDE_HEIGHT } from '../../models/slide/render-formats.ts'
 import { carryColors } from '../../models/slide/rich-text.ts'
 import type { Slide, TextRole } from '../../models/slide/slide-types.ts'
+import { shownText } from '../../models/slide/slide-words.ts'
 import { SLIDE_TEXT_LENGTH } from '../../models/slide/stored-slide.ts'
 import { repairTextFrames } from '../../models/slide/text-frames.ts'
 import { drawnTextSizing, requestedTextSize } from '../../models/slide/text-sizing.ts'
@@ -66,13 +68,16 @@ export function writeElementText(slide: Slide, id: string, text: string): Slide 
   return storable(shown, { ...shown, design: repairTextFrames(shown).design })
 }
 
+const ROLES = ['title', 'body'] as const
+type NewTexts = Partial<Record<TextRole, string>>
+
 /** New words that nobody typed here: hidden ones are shown. What ends empty is hidden, as if it was deleted. */
-export function rewritten(slide: Slide, texts: { title?: unknown; body?: unknown }): Slide {
+export function rewritten(slide: Slide, texts: NewTexts): Slide {
   const patch: Partial<Slide> = {}
   let shown = slide
-  for (const role of ['title', 'body'] as const) {
+  for (const role of ROLES) {
     const text = texts[role]
-    if (typeof text !== 'string') continue
+    if (text === undefined) continue
     const words = inOwnLines(text)
     if (words.length > SLIDE_TEXT_LENGTH[role]) tellCutOff(SLIDE_TEXT_LENGTH[role])
     patch[role] = carryColors(slide[role], words)
@@ -82,17 +87,28 @@ export function rewritten(slide: Slide, texts: { title?: unknown; body?: unknown
   return withNewWords(shown, patch, measureContext())
 }
 
-let reworded: { role: TextRole; before: Slide; after: Slide } | null = null
+interface Reworded {
+  before: Slide
+  texts: NewTexts
+  after: Slide
+}
+
+/** The newest first. */
+let reworded: readonly Reworded[] = []
 
 /**
- * Whoever has AI write a text anew, and anew, gets each one as if it were the first: a long one moves the text below it.
- * Anything else that has changed the slide since stays.
+ * Whoever has AI write a slide anew, and anew, gets each text as if it were the first: a long one moves the text below
+ * it. With its first words it is as it was, so its planned posts go out. Anything else that has changed it since stays.
  */
-export function reword(slide: Slide, role: TextRole, text: string): Slide {
-  const isAgain = reworded?.role === role && deepEqual(reworded.after, slide)
-  const before = isAgain ? reworded!.before : slide
-  const after = rewritten(before, { [role]: text })
-  reworded = { role, before, after }
+export function reword(slide: Slide, given: NewTexts): Slide {
+  const earlier = reworded.find(({ after }) => deepEqual(after, slide))
+  const before = earlier?.before ?? slide
+  const texts = { ...earlier?.texts, ...given }
+  const isBack = ROLES.every(
+    (role) => texts[role] === undefined || inOwnLines(texts[role]) === inOwnLines(shownText(before, role)),
+  )
+  const after = earlier && isBack ? { ...before } : rewritten(before, texts)
+  reworded = [{ before, texts, after }, ...reworded].slice(0, EDITOR_MAX_SLIDES)
   return after
 }
 
