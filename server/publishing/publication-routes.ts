@@ -116,6 +116,8 @@ export function createPublicationRoutes({
 
   const actions: Readonly<Record<string, Action>> = {
     'youtube-start': { status: 202, admit: admitYoutube, run: publisher.startShort },
+    /** Where YouTube doesn't know a Short any more, its post says so from then on. */
+    'short-look': { admit: admitOwn, run: async (id) => ({ isGone: await video.isGone(id) }) },
     'youtube-recreate': { status: 202, admit: admitYoutube, run: video.recreateDeleted },
     'channel-recreate': {
       status: 201,

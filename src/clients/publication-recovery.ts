@@ -186,34 +186,38 @@ export function mayBeLiveUnseen(
   return statesOn(publication, channel, posts).some((state) => maybeLive.includes(state))
 }
 
+interface DrawnSlides {
+  draftId: string | null
+  drawnHash: string
+  accountTargets: AccountTargets | null
+  /** Where a Short would go that is made of the slides. */
+  youtubeChannelId?: string
+}
+
+const postsWith = ({ draftId, drawnHash }: DrawnSlides, posts: readonly ListedPublication[]) =>
+  posts.filter((post) => post.draftId === draftId && post.drawnHash === drawnHash)
+
+/** The post whose Short shows the slides on that channel, or may. With other music, YouTube would get another one. */
+export const shortWithSlides = (drawn: DrawnSlides, posts: readonly ListedPublication[]) =>
+  postsWith(drawn, posts).find(
+    (post) =>
+      drawn.youtubeChannelId &&
+      post.youtubeChannelId === drawn.youtubeChannelId &&
+      isOut(postState({ ...post, trashedAt: null }, 'youtube')),
+  )
+
 /** The channels of these accounts that have, or may have, slides that look so: they get them a second time never. */
-export function channelsWithSlides(
-  draft: {
-    draftId: string | null
-    drawnHash: string
-    accountTargets: AccountTargets | null
-    /** Where a Short would go that is made of the slides. */
-    youtubeChannelId?: string
-  },
-  posts: readonly ListedPublication[],
-): string[] {
-  const { draftId, drawnHash, accountTargets, youtubeChannelId } = draft
+export function channelsWithSlides(drawn: DrawnSlides, posts: readonly ListedPublication[]): string[] {
+  const { accountTargets } = drawn
   const handleIn = (targets: ListedPublication['accountTargets'], channel: string) =>
     accountHandle(targets?.[channel]?.expectedHandle)
-  const same = posts.filter((post) => post.draftId === draftId && post.drawnHash === drawnHash)
+  const same = postsWith(drawn, posts)
   const isThere = (post: ListedPublication, channel: string) =>
     isStillOut(post, channel) && handleIn(post.accountTargets, channel) === handleIn(accountTargets, channel)
   const taken = Object.keys(accountTargets ?? {}).filter((channel) =>
     same.some((post) => isThere(post, channel)),
   )
-  // With other music it would be another video, and YouTube would get it, too.
-  const hasShort = same.some(
-    (post) =>
-      youtubeChannelId &&
-      post.youtubeChannelId === youtubeChannelId &&
-      isOut(postState({ ...post, trashedAt: null }, 'youtube')),
-  )
-  return hasShort ? [...taken, 'youtube'] : taken
+  return shortWithSlides(drawn, posts) ? [...taken, 'youtube'] : taken
 }
 
 /**
@@ -221,7 +225,7 @@ export function channelsWithSlides(
  * another one: only its owner knows.
  */
 export function earlierNames(
-  { draftId, drawnHash, accountTargets }: Parameters<typeof channelsWithSlides>[0],
+  { draftId, drawnHash, accountTargets }: DrawnSlides,
   posts: readonly ListedPublication[],
 ): Record<string, string> {
   const names = Object.entries(accountTargets ?? {}).flatMap(([channel, target]) => {

@@ -517,7 +517,8 @@ async function prepareWithShort(title: string, picture: number, youtubeChannelId
 }
 
 test('what a post answers to its page says how its Short stands: planned, taken back and continued', async () => {
-  const { id, fingerprint, reviewToken } = await prepareWithShort('What drifting snow builds', 60)
+  const title = 'What drifting snow builds'
+  const { id, fingerprint, reviewToken } = await prepareWithShort(title, 60)
   const ask = async (step: string, body: object) => {
     const answer = (await service.request(`/api/publications/${id}/${step}`, { body })).body
     return [answer.status, answer.youtube?.status]
@@ -533,6 +534,19 @@ test('what a post answers to its page says how its Short stands: planned, taken 
   const outcomes = { tiktok: 'refused', instagram: 'published' } as const
   await sendAsDesktop(service, { ...sendRequest(await find(), 'main'), publicationId: id }, outcomes)
   await expect.poll(async () => (await find()).youtube.status, { timeout: 60_000 }).toBe('published')
+
+  // Deleted in YouTube Studio, as to correct its title, it no longer keeps the same slides away from there.
+  youtube.remove((await find()).youtube.providerVideoId)
+  await openDraft(page, title)
+  await button(/^Publish(?!ed)/)
+    .last()
+    .click()
+  await button('Prepare a new post with the current draft').click()
+  await page.locator('[data-channel=youtube]').getByRole('switch').check()
+  await expect.poll(async () => (await find()).youtubeDeletionReport?.source).toBe('youtube')
+  await page.getByText('YouTube already has these slides').waitFor({ state: 'hidden' })
+  await page.reload()
+
   const wish = { fingerprint, channels: ['tiktok'], confirm: CONFIRMATIONS.resume }
   expect(await ask('desktop-resume', wish)).toEqual(['ready', 'published'])
 }, 120_000)

@@ -2,7 +2,12 @@ import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useMemo, useRe
 import { type AccountChoice, readSocialAccountDefaults } from '../../clients/account-preflight-client.ts'
 import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { type PostChoices, usePageWish } from '../../clients/page-wishes.ts'
-import { type AccountTargets, channelsWithSlides, earlierNames } from '../../clients/publication-recovery.ts'
+import {
+  type AccountTargets,
+  channelsWithSlides,
+  earlierNames,
+  shortWithSlides,
+} from '../../clients/publication-recovery.ts'
 import { useSettledValue } from '../../clients/use-settled-value.ts'
 import type { AccountPlatform, AccountProfile } from '../../models/bridge/account-types.ts'
 import { drawnContentHash } from '../../models/drafts/drawn-content.ts'
@@ -28,7 +33,7 @@ import {
 } from './compose-state.ts'
 import { usePostChoices } from './kept-choices.ts'
 import type { PublishingPanelProps } from './PublishingPanel.tsx'
-import { panelRequest } from './panel-requests.ts'
+import { panelRequest, publicationRequest } from './panel-requests.ts'
 import type { PostAtHand } from './post-at-hand.ts'
 import {
   accountBlockerState,
@@ -334,6 +339,12 @@ export function useCompose(options: ComposeOptions): Compose {
   const channelsOf = (posts: readonly ListedPublication[]) => channelsWithSlides(drawn, posts)
   const withSlides = channelsOf(history.publications)
   const outsideTrash = channelsOf(history.publications.filter(({ trashedAt }) => !trashedAt))
+  // Its owner may have deleted a Short on YouTube, which tells only when it is asked.
+  const short = open && composing && youtube && shortWithSlides(drawn, history.publications)
+  const shortId = short && (short.youtube?.publicationId || short.id)
+  useEffect(() => {
+    if (shortId) publicationRequest(`publications/${shortId}/short-look`, {}).catch(() => {})
+  }, [shortId])
 
   const present = `${copy.arrivals} ${shown}`
   const isUnseen = useSettledValue(present, UNSEEN_MS) !== present && preferences.remembered

@@ -35,7 +35,7 @@ const writes = `
   /api/stickers /api/stickers/cutout /api/starter-templates/use
   /api/publications /api/publications/trash /api/publish-preferences
   /api/publications/:id/republish /api/publications/:id/desktop-resume /api/publications/:id/youtube-start
-  /api/publications/:id/youtube-recreate /api/publications/:id/channel-recreate
+  /api/publications/:id/youtube-recreate /api/publications/:id/channel-recreate /api/publications/:id/short-look
   /api/publications/:id/auto-confirm /api/publications/:id/cancel
   /api/schedule/rhythm /api/schedule/jobs /api/schedule/jobs/:id/reschedule /api/schedule/jobs/:id/cancel
   /api/schedule/jobs/:id/confirm
