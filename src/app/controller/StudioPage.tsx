@@ -27,6 +27,10 @@ import { useBrandPart } from './use-brand-part.ts'
 
 const NO_ASSETS: JsonRecord[] = []
 
+/** Before it is planned, nothing but what is asked for tells it from another one. */
+const nameOf = ({ record, kind, brief, options }: StoryboardScreen): string =>
+  record?.id ?? JSON.stringify([kind, brief, options])
+
 /** Whoever looks elsewhere comes back to what was planned and written, not to where it began. */
 function keepForReturn(app: AppController, left: StoryboardScreen | null, record: PublicStoryboard): void {
   app.update(({ creation }) => {
@@ -53,7 +57,7 @@ export default function StudioPage({ app }: { app: AppController }) {
       return (
         creation.storyboard && (
           <StoryboardView
-            key={creation.storyboard.record?.id ?? creation.storyboard.kind}
+            key={nameOf(creation.storyboard)}
             kind={creation.storyboard.kind}
             initialBrief={creation.storyboard.brief}
             initialRecord={creation.storyboard.record}

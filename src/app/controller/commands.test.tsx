@@ -1612,6 +1612,34 @@ test('a storyboard that was planned anew shows to whoever comes back, though wor
   expect(shown()?.id).toBe('second')
 })
 
+test('of two own versions that were being planned when the page was loaded anew, the last one shows, and is built', async () => {
+  const { promise: written, resolve: write } = Promise.withResolvers<void>()
+  const slides = [{ id: 'a', role: 'hook', title: 'Listen', body: '', imageIdea: '' }]
+  service.storyboards = async ({ kind, brief }) => {
+    const id = `of-${(brief as JsonRecord).sourceId}`
+    const storyboard = { id, kind, status: 'draft', brief, slides, options: {}, updatedAt: '1' }
+    service[`storyboards/${id}`] = () => ({ storyboard })
+    await written
+    return { storyboard }
+  }
+  const takeUp = (id: string) => {
+    service[`posts/${id}`] = () => ({ id })
+    const wish = { kind: 'remix', brief: normalizeBrief({ sourceId: id }, 'remix'), options: {} } as const
+    void joinPlan(wish)
+    return app.commands.takeUpPlan(wish)
+  }
+  app.update({ page: 'studio' })
+  await takeUp('7300000000000000001')
+  // On a phone's connection, it is drawn before the next one is there.
+  const shown = await render(<StudioPage app={app} />)
+  await expect.element(shown.getByText('Das Storyboard wird gerade geschrieben.')).toBeVisible()
+  await takeUp('7300000000000000002')
+  write()
+  await shown.getByRole('button', { name: 'Freigeben und bauen' }).click()
+  await expect.poll(() => sent.filter(({ path }) => path.endsWith('/approve'))).toHaveLength(1)
+  expect(bodiesOf('storyboards/of-7300000000000000002/approve')).toHaveLength(1)
+})
+
 test('an idea that is built after another one was begun is no longer offered for the next slideshow', async () => {
   service['public-adapt'] = () => ({ job: { id: 'c1', status: 'pending' } })
   // As a storyboard keeps it, it has no doubled blank.
