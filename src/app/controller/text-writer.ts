@@ -19,10 +19,9 @@ import { normalizeContentLanguage } from '../../models/language/content-language
 import { writtenLanguage } from '../../models/language/detect-language.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { openStoredSlides } from '../../models/slide/stored-slide.ts'
-import { fitNewWords } from '../../models/slide/text-auto-fit.ts'
 import { publicBenefit } from '../../models/workspace/brand-benefit.ts'
 import { isPlaceholderBrandName } from '../../models/workspace/workspaces.ts'
-import { measureContext } from '../../render/page-fonts.ts'
+import { rewordWhole } from '../../screens/studio/element-texts.ts'
 import { answerSlides, isInFront } from '../open-draft/late-answer.ts'
 import {
   askedTopic,
@@ -124,10 +123,9 @@ export function textWriter(app: AppController, state: AppState) {
       (now) => {
         const merged = before.length > 0 ? withEachText(now) : mergeRewrittenSlides(before, now, written)
         if (merged === now) return now
-        const context = measureContext()
         return openStoredSlides(merged).map((slide, index) => {
           const earlier = now[index]
-          return earlier ? fitNewWords(earlier, slide, { context }) : slide
+          return earlier ? rewordWhole(earlier, slide) : slide
         })
       },
       // Without an AI, they are English, too.

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { sizingContext } from '../../models/slide/sizing-context.ts'
 import type { Slide, TextRole } from '../../models/slide/slide-types.ts'
-import { createTextChanges, reword, writeElementText } from './element-texts.ts'
+import { createTextChanges, reword, rewordWhole, writeElementText } from './element-texts.ts'
 import { createOpenDeck, type EditorHost } from './open-deck.ts'
 
 vi.mock('../../render/page-fonts.ts', () => ({ measureContext: sizingContext }))
@@ -100,6 +100,10 @@ test('of several headings that AI writes, the last one leaves the slide as if it
   const short = { title: 'Tea first' }
   expect(written(long)?.design?.bodyY).toBeGreaterThan(0.3)
   expect(written(long, short)).toEqual(written(short))
+  const visible: Slide = { ...slide, design: { ...design, titleVisible: true } }
+  const whole = ({ title }: typeof long, from = visible) => rewordWhole(from, { ...from, title })
+  expect(whole(long).design?.bodyY).toBeGreaterThan(0.3)
+  expect(whole(short, whole(long))).toEqual(whole(short))
   expect(written(short)).toMatchObject({
     title: '[[#ffd84d|Tea]] first',
     design: { titleVisible: true, bodyY: 0.22 },

@@ -10,13 +10,13 @@ import {
 } from '../../models/editor/frame-fitting.ts'
 import { elementBounds, elementBox, isBaseId, layerOf, textOf } from '../../models/editor/slide-elements.ts'
 import { createSlideKeys } from '../../models/editor/slide-keys.ts'
-import { EDITOR_MAX_SLIDES } from '../../models/editor/slide-list.ts'
 import { layerTextSizing } from '../../models/slide/layer-sizing.ts'
 import { SLIDE_HEIGHT } from '../../models/slide/render-formats.ts'
 import { carryColors } from '../../models/slide/rich-text.ts'
-import type { Slide, TextRole } from '../../models/slide/slide-types.ts'
+import type { Slide, SlideDesign, TextRole } from '../../models/slide/slide-types.ts'
 import { shownText } from '../../models/slide/slide-words.ts'
 import { SLIDE_TEXT_LENGTH } from '../../models/slide/stored-slide.ts'
+import { fitNewWords } from '../../models/slide/text-auto-fit.ts'
 import { repairTextFrames } from '../../models/slide/text-frames.ts'
 import { drawnTextSizing, requestedTextSize } from '../../models/slide/text-sizing.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
@@ -95,21 +95,42 @@ interface Reworded {
 
 /** The newest first. */
 let reworded: readonly Reworded[] = []
+/** Some slideshows full of them. */
+const KEPT = 200
+
+const beforeIn = (slide: Slide) => reworded.find(({ after }) => deepEqual(after, slide))
+
+function remember(news: Reworded): Slide {
+  reworded = [news, ...reworded].slice(0, KEPT)
+  return news.after
+}
 
 /**
  * Whoever has AI write a slide anew, and anew, gets each text as if it were the first: a long one moves the text below
  * it. With its first words it is as it was, so its planned posts go out. Anything else that has changed it since stays.
  */
 export function reword(slide: Slide, given: NewTexts): Slide {
-  const earlier = reworded.find(({ after }) => deepEqual(after, slide))
+  const earlier = beforeIn(slide)
   const before = earlier?.before ?? slide
   const texts = { ...earlier?.texts, ...given }
   const isBack = ROLES.every(
     (role) => texts[role] === undefined || inOwnLines(texts[role]) === inOwnLines(shownText(before, role)),
   )
-  const after = earlier && isBack ? { ...before } : rewritten(before, texts)
-  reworded = [{ before, texts, after }, ...reworded].slice(0, EDITOR_MAX_SLIDES)
-  return after
+  return remember({ before, texts, after: earlier && isBack ? { ...before } : rewritten(before, texts) })
+}
+
+const FRAME = /^(?:title|body)(?:X|Y|Width|Height)$/
+
+/** As `reword`, for a slide of which everything was written anew, also what was added. */
+export function rewordWhole(slide: Slide, written: Slide): Slide {
+  const first = beforeIn(slide)?.before ?? slide
+  const { title, body } = written
+  const own = Object.entries(written.design ?? {}).filter(([name]) => !FRAME.test(name))
+  const frames = Object.entries(first.design ?? {}).filter(([name]) => FRAME.test(name))
+  const design = written.design && (Object.fromEntries([...own, ...frames]) as SlideDesign)
+  const before = { ...written, title: first.title, body: first.body, design }
+  const after = fitNewWords(before, { ...before, title, body }, { context: measureContext() })
+  return remember({ before, texts: { title: plainText(title), body: plainText(body) }, after })
 }
 
 /** Where the last line of a heading ends. */
