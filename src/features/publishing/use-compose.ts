@@ -339,11 +339,15 @@ export function useCompose(options: ComposeOptions): Compose {
   const channelsOf = (posts: readonly ListedPublication[]) => channelsWithSlides(drawn, posts)
   const withSlides = channelsOf(history.publications)
   const outsideTrash = channelsOf(history.publications.filter(({ trashedAt }) => !trashedAt))
-  // Its owner may have deleted a Short on YouTube, which tells only when it is asked.
+  // Its owner may have deleted a Short on YouTube, also just now, which tells only when it is asked.
   const short = open && composing && youtube && shortWithSlides(drawn, history.publications)
   const shortId = short && (short.youtube?.publicationId || short.id)
   useEffect(() => {
-    if (shortId) publicationRequest(`publications/${shortId}/short-look`, {}).catch(() => {})
+    if (!shortId) return
+    const look = () => void publicationRequest(`publications/${shortId}/short-look`, {}).catch(() => {})
+    look()
+    window.addEventListener('focus', look)
+    return () => window.removeEventListener('focus', look)
   }, [shortId])
 
   const present = `${copy.arrivals} ${shown}`
