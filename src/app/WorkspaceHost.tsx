@@ -27,7 +27,7 @@ export function WorkspaceHost() {
   const active = workspaces.find(({ id }) => id === activeId)
   return (
     <div className="workspace-host">
-      {error && (
+      {error && active && (
         <ErrorBanner
           className="workspace-error"
           title={t(error)}

@@ -266,6 +266,13 @@ test('a new brand is named, may connect its channels, and comes to the front', a
   await brands.click()
   await page.getByRole('menuitemradio', { name: 'Abendrot' }).waitFor()
   expect(await page.getByRole('dialog').count()).toBe(0)
+
+  // When the brands can't be read, there is nothing to close but the way on.
+  const refusal = { status: 500, json: { error: 'The library is busy.' } }
+  await page.route('**/api/workspaces', (route) => route.fulfill(refusal))
+  await page.reload()
+  await page.getByText('The library is busy.').waitFor()
+  expect(await page.getByRole('button').allTextContents()).toEqual(['Try again'])
 })
 
 test('the palette finds slideshows and pages by keyboard, and gives the focus back', async () => {

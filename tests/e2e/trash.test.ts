@@ -88,6 +88,17 @@ test('a slideshow is thrown away, fetched back, and the trash is emptied for goo
   await inDialog(page, 'Delete for good').click()
   await page.getByRole('radio', { name: 'Trash 1', exact: true }).waitFor()
   expect((await storedTitles()).sort()).toEqual(['Cold water', 'Green tea', 'Old idea 7'])
+
+  // Whoever wants to plan a post is led to the slideshows, not into the trash where they were last.
+  await page.getByRole('button', { name: 'Plan', exact: true }).click()
+  await page.getByRole('button', { name: 'Schedule a post' }).click()
+  await open(page, 'Green tea').waitFor()
+  await page.evaluate(() => {
+    location.hash = 'published-library'
+  })
+  await page.getByText('Nothing published yet').waitFor()
+  await page.getByRole('radio', { name: 'Trash 1', exact: true }).check()
+  await page.getByRole('button', { name: 'Restore' }).waitFor()
   expect(new Set(complaints)).toEqual(new Set([expect.stringContaining('409')]))
 })
 

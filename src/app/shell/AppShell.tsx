@@ -160,7 +160,7 @@ export function AppShell({ app, brand, brands, editor, children }: AppShellProps
               {t(browser.error)}
             </p>
           )}
-          <div key={page} className="app-page">
+          <div key={current} className="app-page">
             {children}
           </div>
         </main>

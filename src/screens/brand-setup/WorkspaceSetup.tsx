@@ -97,7 +97,7 @@ function NameStep({
       initialFocus="input"
       actions={
         <>
-          <Button look="plain" onClick={() => void closeTopDialog()}>
+          <Button onClick={() => void closeTopDialog()}>
             {t(workspace ? 'Später verbinden' : 'Abbrechen')}
           </Button>
           <Button look="primary" type="submit" form={form} busy={saving} disabled={!cleanName}>

@@ -30,7 +30,8 @@ export default function ContentHub(props: ContentHubProps) {
   const onPurge = mayAsk('drafts/purge') ? props.onPurge : undefined
   const { t } = useLocale()
   const activity = useActivityCenter()
-  const [view, setView] = useKeptState<'active' | 'trash'>('posts view', 'active')
+  // Whoever comes back looks for their slideshows, also after a visit to the trash.
+  const [view, setView] = useState<'active' | 'trash'>('active')
   const [wish, setWish] = useKeptState<DraftWish>('posts wish', everyDraft)
   const [chosenPage, setPage] = useKeptState('posts page', 1)
   const search = useDeferredValue(wish.search)

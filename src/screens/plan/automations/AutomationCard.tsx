@@ -1,4 +1,4 @@
-import { CircleSlash, Ellipsis, RotateCcw, TriangleAlert, Zap } from 'lucide'
+import { CircleSlash, Ellipsis, Plus, RotateCcw, Trash2, TriangleAlert, Zap } from 'lucide'
 import { type JSX, useEffect, useState } from 'react'
 import { findLostAccount } from '../../../clients/autopilot-accounts.ts'
 import { formatAutopilotSlot } from '../../../clients/autopilot-client.ts'
@@ -170,6 +170,7 @@ export function AutomationCard(props: AutomationCardProps): JSX.Element {
             items={() => [
               {
                 label: t('Jetzt einen Entwurf erstellen'),
+                icon: Plus,
                 disabled: isBusy || automation.runs.some(isActiveRun),
                 onSelect: onRun,
               },
@@ -189,6 +190,7 @@ export function AutomationCard(props: AutomationCardProps): JSX.Element {
               '-',
               {
                 label: t('Automation löschen'),
+                icon: Trash2,
                 danger: true,
                 disabled: isBusy,
                 onSelect: () => setAsksToDelete(true),
