@@ -94,6 +94,10 @@ test('the filled composer of a stopped run stays, whatever its person does in th
   stack.setBrowserVisible(false)
   await vi.waitFor(() => expect(other.webContents.getURL()).toBe('about:blank'))
   expect(composer.webContents.getURL()).toContain('composer')
+  // As when they go on in another brand.
+  stack.closeAccountViews()
+  expect([...stack.accountViews.values()]).toEqual([composer])
+  expect(composer.webContents?.getURL()).toContain('composer')
 })
 
 test('a page that closes itself leaves a browser that opens again', async () => {

@@ -42,7 +42,7 @@ export interface ViewStack {
   /** For the worker and for failed loads. Empty when all is well. */
   noteError(text: string): void
   noteConnection(connected: boolean): void
-  /** Closes every account view; the logins stay. */
+  /** Closes the account views, but not one that still holds a post; the logins stay. */
   closeAccountViews(): void
   closePages(): void
 }
@@ -95,6 +95,9 @@ export function createViewStack(options: ViewStackOptions): ViewStack {
     })
   let research: ResearchView = openResearchView()
 
+  /** Its person may have posted there a moment ago, and the page still uploads it. */
+  const holdsPost = (view: WebContentsView) => parts.preview?.isFilled(view) === true
+
   const lifecycle = createViewLifecycle({
     content: window.contentView,
     appView,
@@ -104,7 +107,7 @@ export function createViewStack(options: ViewStackOptions): ViewStack {
     focusApp: () => giveKeyboard(appView),
     keepAccountsAlive: () => isPublishing(parts),
     keepResearchAlive: () => parts.research?.isBusy() ?? false,
-    keepLoaded: (view) => isGuideOpen || rechecks > 0 || parts.preview?.isFilled(view) === true,
+    keepLoaded: (view) => isGuideOpen || rechecks > 0 || holdsPost(view),
     onAccountParked: options.onAccountParked,
   })
 
@@ -239,8 +242,11 @@ export function createViewStack(options: ViewStackOptions): ViewStack {
 
     closeAccountViews() {
       lifecycle.hide({ parkAccounts: false })
-      for (const view of new Set(accountViews.values())) livePage(view)?.close()
-      accountViews.clear()
+      for (const [key, view] of [...accountViews]) {
+        if (holdsPost(view)) continue
+        accountViews.delete(key)
+        livePage(view)?.close()
+      }
       announce()
     },
 
