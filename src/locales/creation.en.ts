@@ -14,7 +14,7 @@ export default {
   'Wo spielt die Geschichte?': 'Where does the story take place?',
   'Szene und Umgebung': 'Scene and setting',
   // creating and stopping
-  'Bilder in Arbeit wurden abgebrochen. Setzt du fort, entstehen sie neu und werden vielleicht noch einmal berechnet.': 'Images in progress were cancelled. If you continue, they are made again and may be charged again.',
+  'Bilder in Arbeit wurden abgebrochen. Setzt du fort, entstehen sie neu und werden vielleicht noch einmal berechnet.': 'Images in progress were canceled. If you continue, they are made again and may be charged again.',
   'Ob die Bilder fertig wurden, ist unklar. Setzt du fort, entstehen fehlende neu und werden vielleicht noch einmal berechnet.': "It's unclear whether the images were finished. If you continue, missing ones are made again and may be charged again.",
   'Dein Entwurf': 'Your draft',
 }
