@@ -104,6 +104,11 @@ test('of several headings that AI writes, the last one leaves the slide as if it
   const whole = ({ title }: typeof long, from = visible) => rewordWhole(from, { ...from, title })
   expect(whole(long).design?.bodyY).toBeGreaterThan(0.3)
   expect(whole(short, whole(long))).toEqual(whole(short))
+  const alone = { ...visible, design: { ...visible.design, bodyVisible: false } }
+  expect(reword(rewordWhole(alone, { ...alone, ...long, body: 'For three' }), short)).toMatchObject({
+    body: 'For three',
+    design: { bodyVisible: false },
+  })
   expect(written(short)).toMatchObject({
     title: '[[#ffd84d|Tea]] first',
     design: { titleVisible: true, bodyY: 0.22 },

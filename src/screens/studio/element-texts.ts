@@ -130,7 +130,13 @@ export function rewordWhole(slide: Slide, written: Slide): Slide {
   const design = written.design && (Object.fromEntries([...own, ...frames]) as SlideDesign)
   const before = { ...written, title: first.title, body: first.body, design }
   const after = fitNewWords(before, { ...before, title, body }, { context: measureContext() })
-  return remember({ before, texts: { title: plainText(title), body: plainText(body) }, after })
+  const texts: NewTexts = {}
+  for (const role of ROLES) {
+    // What its person has hidden stays so when the other text is written next.
+    if (design?.[`${role}Visible`] === false) before[role] = written[role]
+    else texts[role] = plainText(written[role])
+  }
+  return remember({ before, texts, after })
 }
 
 /** Where the last line of a heading ends. */
