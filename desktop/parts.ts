@@ -42,8 +42,11 @@ export interface AccountController {
   resolveForPublication(target: unknown): Promise<AccountProfile>
   getAccountWarmup(request: JsonRecord): Promise<ProfileWarmup>
   updateAccountWarmup(request: JsonRecord): Promise<ProfileWarmup>
-  /** Checks the account that was last opened, once the user has left it. Null when there is none. */
-  recheckOpened(): Promise<unknown> | null
+  /**
+   * Checks the account that was last opened, once the user has left it; else the one whose page was in front, as after a
+   * post that has stopped there. Null when there is none.
+   */
+  recheckOpened(inFront?: string): Promise<unknown> | null
   /** Partitions of all profiles. */
   partitions(): Promise<string[]>
   /** Closes the view after a while, unless it is used again. */

@@ -274,6 +274,17 @@ test('opening an account ends its background check for good', async () => {
   expect((await accounts.getAccountPreflight({})).profiles).toEqual([opened])
 })
 
+test('whoever leaves an account that a stopped post has brought up is known to be signed in again', async () => {
+  const { id: profileId } = await signedIn('loma')
+  await accounts.resolveForPublication({ profileId })
+  stack.setShownView(stack.accountViews.get(profileId)!)
+  stack.setBrowserVisible(false)
+  await vi.waitFor(async () => {
+    const { profiles } = await accounts.getAccountPreflight({})
+    expect(profiles).toMatchObject([{ profileId, status: 'connected' }])
+  }, 15_000)
+})
+
 test('a profile that gets another account is looked at anew', async () => {
   const { id: profileId } = await signedIn('loma')
   await checkInBackground()

@@ -255,11 +255,13 @@ export function createAccountController(options: ControllerOptions): AccountCont
       return profile
     },
 
-    recheckOpened() {
-      if (!opened) return null
-      const { id: profileId, workspaceId } = opened
+    recheckOpened(inFront) {
+      const profileId = opened?.id ?? inFront
+      if (!profileId) return null
+      // A page that was only brought to its user may hold a post, and doesn't say whose it is.
+      const look = inspectNow({ profileId, fresh: !opened })
       opened = undefined
-      return inspectNow({ profileId, workspaceId }).catch(() => null)
+      return look.catch(() => null)
     },
 
     async getAccountWarmup(request) {

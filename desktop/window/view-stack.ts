@@ -160,7 +160,9 @@ export function createViewStack(options: ViewStackOptions): ViewStack {
       setShownView(changeResearchPartition(partition), 'research')
       return
     }
-    const recheck = parts.accounts?.recheckOpened()
+    const { foreground } = lifecycle.state()
+    const inFront = accountViews.has(foreground) && !isPublishing(parts) ? foreground : undefined
+    const recheck = parts.accounts?.recheckOpened(inFront)
     if (recheck) {
       rechecks++
       recheck

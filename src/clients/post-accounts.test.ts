@@ -173,3 +173,32 @@ test('a phone learns that the account of a stopped post is connected again', asy
   expect(await firstStep(paused)).toBe('continue')
   expect(onNews).toHaveBeenCalledTimes(2)
 })
+
+test('a post that stopped for want of a sign-in can go on as soon as that is made, also where nobody knew that it had ended', async () => {
+  vi.resetModules()
+  const { readPostAccounts: readAnew } = await import('./post-accounts.ts')
+  const account = { id: 'tt-1', platform: 'tiktok', workspaceId: 'mill', expectedHandle: 'mill.shop' }
+  const check = { handle: 'mill.shop', status: 'connected' }
+  const getAccountPreflight = async () => newsOf(account, check)
+  const listAccountProfiles = async () => ({ profiles: [account] })
+  const vazuvedDesktop = { getAccountPreflight, listAccountProfiles, onAccountPreflight }
+  vi.stubGlobal('window', { vazuvedDesktop })
+  const onNews = vi.fn()
+  const withAccounts = await readAnew('mill', onNews)
+  const issue = { code: 'login-required', kind: 'reconnect' as const }
+  const post = {
+    id: 'post',
+    workspaceId: 'mill',
+    draftId: 'deck',
+    status: 'blocked',
+    channels: { tiktok: { status: 'blocked', updatedAt: '2027-01-01T10:01:00.000Z', issue } },
+    accountTargets: { tiktok: { profileId: 'tt-1', expectedHandle: 'mill.shop' } },
+  }
+  const firstStep = () => postSteps(withAccounts([post])[0]!)[0]
+  expect(firstStep()).toBe('reconnect')
+  await tell(newsOf(account, check))
+  expect(onNews).not.toHaveBeenCalled()
+  await tell(newsOf(account, { ...check, checkedAt: '2027-01-01T10:02:00.000Z' }))
+  expect(onNews).toHaveBeenCalledOnce()
+  expect(firstStep()).toBe('continue')
+})

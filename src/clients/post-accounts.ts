@@ -49,14 +49,10 @@ const loginKey = (key: string, profileId = '') => `${key} ${profileId}`
 const isAway = ({ status }: AccountCheck) =>
   status === 'login-required' || status === 'wrong-account' || status === 'disconnected'
 
-/** Whether anybody is back or gone. */
-function takeNews({ workspaceId, profiles }: AccountPreflight): boolean {
-  let isNews = false
+function takeNews({ workspaceId, profiles }: AccountPreflight): void {
   for (const check of profiles) {
     const name = keyOf(workspaceId, check.platform, check.expectedHandle)
     for (const key of [name, loginKey(name, check.profileId)]) {
-      const wasIn = signedIn.has(key)
-      const wasOut = signedOut.has(key)
       if (isVerifiedAccountStatus(check)) {
         signedIn.set(key, Date.parse(check.checkedAt))
         signedOut.delete(key)
@@ -65,10 +61,8 @@ function takeNews({ workspaceId, profiles }: AccountPreflight): boolean {
         signedIn.delete(key)
         if (isAway(check)) signedOut.add(key)
       }
-      isNews ||= wasIn !== signedIn.has(key) || wasOut !== signedOut.has(key)
     }
   }
-  return isNews
 }
 
 async function listConnected(workspaceId: string): Promise<void> {
@@ -98,12 +92,12 @@ async function look(workspaceId: string): Promise<void> {
 }
 
 /** The brand's logins are read anew: one may have been removed, or belong to another account now. */
-async function hear({ workspaceId, profiles, ...news }: AccountPreflight): Promise<boolean> {
+async function hear({ workspaceId, profiles, ...news }: AccountPreflight): Promise<void> {
   await listConnected(workspaceId)
   // An account that was connected twice is only gone with its last login.
   const isStill = ({ status, platform, expectedHandle }: AccountCheck) =>
     status === 'disconnected' && connected.get(workspaceId)?.has(keyOf(workspaceId, platform, expectedHandle))
-  return takeNews({ ...news, workspaceId, profiles: profiles.filter((check) => !isStill(check)) })
+  takeNews({ ...news, workspaceId, profiles: profiles.filter((check) => !isStill(check)) })
 }
 
 const lacksAccount = (state: ListedChannel | null | undefined) =>
@@ -154,6 +148,25 @@ function withAccounts(post: ListedPublication): ListedPublication {
   return { ...post, signedOut: all, channels: { ...post.channels, ...Object.fromEntries(news) } }
 }
 
+/** Each brand's last list, as the service has it and as it was told. */
+const lists = new Map<string, { posts: Posts; told: Posts }>()
+
+function tellOf(workspaceId: string, posts: Posts): Posts {
+  const told = posts.map(withAccounts)
+  lists.set(workspaceId, { posts, told })
+  return told
+}
+
+/** Whether any of them reads otherwise by now. */
+function isNews(workspaceId: string): boolean {
+  const { posts = [], told = [] } = lists.get(workspaceId) ?? {}
+  return posts.some((post, index) => {
+    const now = withAccounts(post)
+    // Nearly all stay the very same.
+    return now !== told[index] && JSON.stringify(now) !== JSON.stringify(told[index])
+  })
+}
+
 const ASK_AGAIN_MS = 30_000
 /** So long the computer itself relies on what it has found. */
 const LOOK_AGAIN_MS = 300_000
@@ -200,10 +213,9 @@ export async function readPostAccounts(
 ): Promise<(posts: Posts) => Posts> {
   if (runsOnPhone()) {
     return (list) => {
-      const posts = list.map(withAccounts)
+      const posts = tellOf(workspaceId, list)
       askComputer(workspaceId, posts, () => {
-        const isNews = JSON.stringify(list.map(withAccounts)) !== JSON.stringify(posts)
-        if (isNews) onNews(workspaceId)
+        if (isNews(workspaceId)) onNews(workspaceId)
       })
       return posts
     }
@@ -211,12 +223,13 @@ export async function readPostAccounts(
   if (!isFollowing) {
     isFollowing = true
     desktopBridge()?.onAccountPreflight?.(async (news) => {
-      if (await hear(news)) onNews(news.workspaceId)
+      await hear(news)
+      if (isNews(news.workspaceId)) onNews(news.workspaceId)
     })
   }
   // What was found before this page was there. The first list waits for it, and so needs no correction.
   const firstLook = firstLooks.get(workspaceId) ?? lookAtFirst(workspaceId, onNews)
   firstLooks.set(workspaceId, firstLook)
   await firstLook
-  return (posts) => posts.map(withAccounts)
+  return (posts) => tellOf(workspaceId, posts)
 }
