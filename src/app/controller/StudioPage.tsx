@@ -74,6 +74,7 @@ export default function StudioPage({ app }: { app: AppController }) {
     case 'compare':
       return (
         <RemixCompare
+          key={task.job?.id}
           task={task}
           source={creation.source}
           notify={commands.notify}

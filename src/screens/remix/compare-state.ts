@@ -44,7 +44,7 @@ function useNewestTexts(read: () => void, isFinished: boolean): void {
   useChangesOf(['adaptation-job', 'draft'], read, isFinished)
 }
 
-/** What the comparison shows, and what can be changed from it. */
+/** What the comparison shows, and what can be changed from it. Another version needs another one: give it a key. */
 export function useComparison({
   task,
   source,
@@ -57,16 +57,14 @@ export function useComparison({
   /** Newer than the job's own, since they were written again here. */
   const [rewritten, setRewritten] = useState<(Texts & { since: typeof task.result }) | null>(null)
   const [changedDraft, setChangedDraft] = useState<Draft | null>(null)
-  const [tabs, setTabs] = useState<{ jobId: string; chosen?: number; selected?: number }>({ jobId: '' })
+  const [tabs, setTabs] = useState<{ chosen?: number; selected?: number }>({})
 
   const jobId = job.id ?? ''
   const { busy, regenerating, problem, locks } = useOngoingWork(jobId)
   const texts: Texts =
     rewritten?.since === task.result ? rewritten : { variants: [], similarity: null, ...remix }
-  const own = tabs.jobId === jobId ? tabs : { jobId }
-  const chosen = own.chosen ?? remix?.chosenVariant ?? 0
-  const selected = own.selected ?? chosen
-  const setOwn = (change: { chosen?: number; selected?: number }) => setTabs({ ...own, ...change })
+  const chosen = tabs.chosen ?? remix?.chosenVariant ?? 0
+  const selected = tabs.selected ?? chosen
 
   const polled = reply.draft ?? null
   const isOwnNewer =
@@ -137,7 +135,7 @@ export function useComparison({
       setRewritten({ variants, similarity, since: task.result })
       if (answer.draftUpdated && answer.draft) {
         setChangedDraft(answer.draft)
-        setOwn({ chosen: wish.variant, selected: wish.variant })
+        setTabs({ chosen: wish.variant, selected: wish.variant })
       }
       const failed = results.filter(({ ok }) => !ok).map(({ index }) => index)
       lock(wish.variant, new Set(positions.filter((index) => !failed.includes(index))))
@@ -184,8 +182,7 @@ export function useComparison({
       void regenerate(index, true)
     }
   })
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each version has its own
-  useEffect(() => takeUp(), [jobId])
+  useEffect(() => takeUp(), [])
 
   return {
     job,
@@ -209,7 +206,7 @@ export function useComparison({
     busy,
     problem,
     regenerating,
-    select: (variant: number) => setOwn({ selected: variant }),
+    select: (variant: number) => setTabs({ ...tabs, selected: variant }),
 
     toggleLock(index: number): void {
       const next = new Set(locked)
@@ -222,7 +219,7 @@ export function useComparison({
         const body = { jobId, variant: selected }
         const answer = await apiRequest<{ draft: Draft | null }>('remix/variant', body)
         if (answer.draft) setChangedDraft(answer.draft)
-        setOwn({ chosen: selected, selected })
+        setTabs({ chosen: selected, selected })
       }),
 
     rewrite: () => rewrite({ jobId, variant: selected, slides: unlocked }),
