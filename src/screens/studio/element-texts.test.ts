@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { setUnderlined } from '../../models/slide/editorial-underline.ts'
 import { sizingContext } from '../../models/slide/sizing-context.ts'
 import type { Slide, TextRole } from '../../models/slide/slide-types.ts'
 import { createTextChanges, reword, rewordWhole, writeElementText } from './element-texts.ts'
@@ -104,6 +105,10 @@ test('of several headings that AI writes, the last one leaves the slide as if it
   const whole = ({ title }: typeof long, from = visible) => rewordWhole(from, { ...from, title })
   expect(whole(long).design?.bodyY).toBeGreaterThan(0.3)
   expect(whole(short, whole(long))).toEqual(whole(short))
+  const underlined = setUnderlined(visible, true)
+  expect(whole(short, whole(long, underlined))).toEqual(whole(short, underlined))
+  const hidden = { ...visible, design: { ...visible.design, bodyVisible: false } }
+  expect(reword(whole(long, hidden), short).design).toMatchObject({ bodyVisible: false })
   expect(written(short)).toMatchObject({
     title: '[[#ffd84d|Tea]] first',
     design: { titleVisible: true, bodyY: 0.22 },
