@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { setUnderlined } from '../../models/slide/editorial-underline.ts'
 import { sizingContext } from '../../models/slide/sizing-context.ts'
 import type { Slide, TextRole } from '../../models/slide/slide-types.ts'
 import { createTextChanges, reword, rewordWhole, writeElementText } from './element-texts.ts'
@@ -109,6 +110,8 @@ test('of several headings that AI writes, the last one leaves the slide as if it
     body: 'For three',
     design: { bodyVisible: false },
   })
+  const underlined = setUnderlined(visible, true)
+  expect(whole(short, whole(long, underlined))).toEqual(whole(short, underlined))
   expect(written(short)).toMatchObject({
     title: '[[#ffd84d|Tea]] first',
     design: { titleVisible: true, bodyY: 0.22 },

@@ -10,6 +10,7 @@ import {
 } from '../../models/editor/frame-fitting.ts'
 import { elementBounds, elementBox, isBaseId, layerOf, textOf } from '../../models/editor/slide-elements.ts'
 import { createSlideKeys } from '../../models/editor/slide-keys.ts'
+import { keepUnderlined } from '../../models/slide/editorial-underline.ts'
 import { layerTextSizing } from '../../models/slide/layer-sizing.ts'
 import { SLIDE_HEIGHT } from '../../models/slide/render-formats.ts'
 import { carryColors } from '../../models/slide/rich-text.ts'
@@ -17,7 +18,7 @@ import type { Slide, SlideDesign, TextRole } from '../../models/slide/slide-type
 import { shownText } from '../../models/slide/slide-words.ts'
 import { SLIDE_TEXT_LENGTH } from '../../models/slide/stored-slide.ts'
 import { fitNewWords } from '../../models/slide/text-auto-fit.ts'
-import { repairTextFrames } from '../../models/slide/text-frames.ts'
+import { isTextRoleVisible, repairTextFrames } from '../../models/slide/text-frames.ts'
 import { drawnTextSizing, requestedTextSize } from '../../models/slide/text-sizing.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
 import { measureContext } from '../../render/page-fonts.ts'
@@ -121,21 +122,17 @@ export function reword(slide: Slide, given: NewTexts): Slide {
 
 const FRAME = /^(?:title|body)(?:X|Y|Width|Height)$/
 
-/** As `reword`, for a slide of which everything was written anew, also what was added. */
+/** As `reword`, for a slide of which everything was written anew, also what was added. What is hidden stays so. */
 export function rewordWhole(slide: Slide, written: Slide): Slide {
   const first = beforeIn(slide)?.before ?? slide
-  const { title, body } = written
+  const shown = ROLES.filter((role) => isTextRoleVisible(written, role))
+  const textsOf = (from: Slide): NewTexts => Object.fromEntries(shown.map((role) => [role, from[role]]))
   const own = Object.entries(written.design ?? {}).filter(([name]) => !FRAME.test(name))
   const frames = Object.entries(first.design ?? {}).filter(([name]) => FRAME.test(name))
   const design = written.design && (Object.fromEntries([...own, ...frames]) as SlideDesign)
-  const before = { ...written, title: first.title, body: first.body, design }
-  const after = fitNewWords(before, { ...before, title, body }, { context: measureContext() })
-  const texts: NewTexts = {}
-  for (const role of ROLES) {
-    // What its person has hidden stays so when the other text is written next.
-    if (design?.[`${role}Visible`] === false) before[role] = written[role]
-    else texts[role] = plainText(written[role])
-  }
+  const before = keepUnderlined(written, { ...written, ...textsOf(first), design })
+  const after = fitNewWords(before, { ...before, ...textsOf(written) }, { context: measureContext() })
+  const texts = Object.fromEntries(shown.map((role) => [role, plainText(written[role])]))
   return remember({ before, texts, after })
 }
 
