@@ -25,14 +25,7 @@ import type { DraftWish } from '../../models/planning/automation-views.ts'
 import { slotTime } from '../../models/planning/slot-time.ts'
 import { isAllDeleted } from '../../models/publishing/deletion-state.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
-import {
-  channelsAnew,
-  isOutdated,
-  isReplaced,
-  postState,
-  postSteps,
-  renewal,
-} from '../../models/publishing/post-steps.ts'
+import { isOutdated, isReplaced, postState, postSteps, renewal } from '../../models/publishing/post-steps.ts'
 import { publicationIssue } from '../../models/publishing/publication-issues.ts'
 import {
   PUBLICATION_MAX_SLIDES,
@@ -52,6 +45,7 @@ import { createPublishing, queuedChannels } from './create-publishing.ts'
 import { EarlierAttempts } from './EarlierAttempts.tsx'
 import {
   type Begun,
+  channelsBegun,
   editedPlans,
   isStillWanted,
   lacksItsTime,
@@ -365,7 +359,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
       if (!last) return news
       const present = publications.find(({ id }) => id === last.id) ?? last
       // Of an edit right before the panel was opened, the list hears later: a planned post waits for its new version.
-      const isEdited = present.draftId === draftId && present.isEarlierVersion && !last.isEarlierVersion
+      const isEdited = needsNobody(last) && present.isEarlierVersion && !last.isEarlierVersion
       if (isEdited && !findOwn(publications)) return null
       // Of an attempt that its person has made just now, only the id is known.
       if (!isPast(present) || isPast(last) || !last.status) return present
@@ -491,10 +485,11 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     // A time that has passed unsent says that it was to be planned, too.
     const isUnsent = shown?.status === 'scheduled' || shown?.status === 'ready'
     if (isUnsent && shown.scheduledAt) setChosenTime(shown.scheduledAt)
+    const from = shown && { post: shown, deletedFrom, isBeside: !isOutdated(shown) }
     // It takes the place of this one, wherever the last slideshow went, but not where this one is out.
-    const channels = shown ? channelsAnew(shown, publications, deletedFrom) : []
+    const channels = from ? channelsBegun(from, publications) : []
     if (channels.length > 0) panel.onSelectedChannelsChange(channels, true)
-    setBegun(shown && { post: shown, deletedFrom, isBeside: !isOutdated(shown) })
+    setBegun(from)
     // One that was just prepared or planned may not stand in the list yet, and would come back with it.
     const known = shown ? [shown, ...publications] : publications
     const own = known.filter((one) => one.draftId === draftId)
