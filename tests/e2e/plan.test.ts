@@ -1191,16 +1191,30 @@ test('what is live or planned on one channel doesn’t stand before the new vers
   await planPost(service, post, 2)
   const sent = { tiktok: 'published', instagram: 'published' } as const
   await makePost(service, title, { draftId, channels: ['instagram'], sent })
-  await rewrite(draftId, 'What the otters keep')
-  await page.goto(`${service.url}/#plan`)
-  await page.reload()
   const isForTiktok = async () => {
     await page.getByRole('checkbox', { name: /^Content, rights/ }).waitFor()
     return page.getByRole('switch', { name: 'Publish to TikTok' }).isChecked()
   }
+  // Whoever has looked at what is live, and edits the slideshow after that, is led on.
+  await page.goto(`${service.url}/#library`)
+  await page.reload()
+  await button(title).click()
+  await button('Publish…').click()
+  await button('Deleted there').waitFor()
+  await page.keyboard.press('Escape')
+  await rewrite(draftId, 'What the otters keep')
+  await button('Publish…').click()
+  expect(await isForTiktok()).toBe(true)
+
+  // One that was refused since needs its owner, too, but nobody asked for it.
+  const refused = { tiktok: 'refused', instagram: 'refused' } as const
+  const { post: failed } = await makePost(service, title, { draftId, channels: ['instagram'], sent: refused })
+  await page.goto(`${service.url}/#plan`)
+  await page.reload()
   const row = page.locator('.plan-row', { hasText: title })
   await row.getByRole('button', { name: 'Review new version' }).click()
   expect(await isForTiktok()).toBe(true)
+  await service.request('/api/publications/trash', { body: { ids: [failed.id], trashed: true } })
   // The editor's own button means the same, also once the other one has its new version.
   for (const isPlanned of [false, true]) {
     if (isPlanned) {

@@ -25,14 +25,7 @@ import type { DraftWish } from '../../models/planning/automation-views.ts'
 import { slotTime } from '../../models/planning/slot-time.ts'
 import { isAllDeleted } from '../../models/publishing/deletion-state.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
-import {
-  channelsAnew,
-  isOutdated,
-  isReplaced,
-  postState,
-  postSteps,
-  renewal,
-} from '../../models/publishing/post-steps.ts'
+import { isOutdated, isReplaced, postState, postSteps, renewal } from '../../models/publishing/post-steps.ts'
 import { publicationIssue } from '../../models/publishing/publication-issues.ts'
 import {
   PUBLICATION_MAX_SLIDES,
@@ -52,6 +45,7 @@ import { createPublishing, queuedChannels } from './create-publishing.ts'
 import { EarlierAttempts } from './EarlierAttempts.tsx'
 import {
   type Begun,
+  channelsBegun,
   editedPlans,
   isStillWanted,
   lacksItsTime,
@@ -250,17 +244,16 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
         !isPast(post),
     )
     if (!own || lacksItsTime(own)) return null
+    // Whoever asks for a planned post's new version gets that, whatever else needs them. What is being sent shows first.
+    if (wishedPost(list, panel.renews) && own.status !== 'publishing') return null
     // Whoever comes to plan finds the time, and not a post that can only be sent at once, or is planned for another
     // account.
     const isUnsent = (own.status === 'ready' || own.status === 'scheduled') && !own.startedAt
     if (planAt !== null && isUnsent) return null
-    const wished = wishedPost(list, panel.renews)
-    const isRenewed = planAt !== null || (wished !== undefined && isOutdated(wished))
-    // One that lacks nothing but new texts has its page, and leads here for its new version.
-    const edited = findEdited(list) ?? wished
+    const edited = findEdited(list)
     // A Short that was left behind has no time to keep.
     const mayWait = needsNobody(own) || own.status === 'youtube-only'
-    return edited && (isRenewed || isStillWanted(edited, own)) && mayWait ? null : own
+    return edited && (planAt !== null || isStillWanted(edited, own)) && mayWait ? null : own
   }
   /** Whoever writes a new post is called away only by one that goes out without these words, or may be out already. */
   const followed = useRef(false)
@@ -295,10 +288,12 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     const goesFurther = hasWish('further-channels')
     setForFurther(goesFurther)
     if (goesFurther) return setShown(null)
-    // What is known already decides what the dialog opens with.
+    // What is known already decides what the dialog opens with, and not what it showed last: the slideshow may have been
+    // edited or planned since. Only a post that was just made may still be unknown.
     const known = peekPublicationHistory(workspaceId)
-    // Since it was closed, a phone or another window may have planned the next version.
-    if (known) setShown((last) => (open && last) || findOwn(known) || last)
+    if (!known) return
+    const isListed = (post: ListedPublication) => known.some(({ id }) => id === post.id)
+    setShown((last) => (open && last) || findOwn(known) || (last && !isListed(last) ? last : null))
   })
   useEffect(() => {
     if (openRequest > 0) openNow()
@@ -363,6 +358,9 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     setShown((last) => {
       if (!last) return news
       const present = publications.find(({ id }) => id === last.id) ?? last
+      // Of an edit right before the panel was opened, the list hears later: a planned post waits for its new version.
+      const isEdited = needsNobody(last) && present.isEarlierVersion && !last.isEarlierVersion
+      if (isEdited && !findOwn(publications)) return null
       // Of an attempt that its person has made just now, only the id is known.
       if (!isPast(present) || isPast(last) || !last.status) return present
       // Another window or a phone has planned it anew. Edited meanwhile, its new version is what is to be published.
@@ -452,8 +450,6 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     setBegun((last) => (last?.post.status === 'scheduled' ? null : last))
     setPlanOpen(false)
     compose.confirm(false)
-    // Another draft's post was only in the way, and the next opening may be for one that waits for its new version.
-    setShown((last) => (last?.draftId === draftId && !findEdited(publications) ? last : null))
     void desktopBridge()
       ?.closeBrowser?.()
       .catch(() => {})
@@ -489,10 +485,11 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     // A time that has passed unsent says that it was to be planned, too.
     const isUnsent = shown?.status === 'scheduled' || shown?.status === 'ready'
     if (isUnsent && shown.scheduledAt) setChosenTime(shown.scheduledAt)
+    const from = shown && { post: shown, deletedFrom, isBeside: !isOutdated(shown) }
     // It takes the place of this one, wherever the last slideshow went, but not where this one is out.
-    const channels = shown ? channelsAnew(shown, publications, deletedFrom) : []
+    const channels = from ? channelsBegun(from, publications) : []
     if (channels.length > 0) panel.onSelectedChannelsChange(channels, true)
-    setBegun(shown && { post: shown, deletedFrom, isBeside: !isOutdated(shown) })
+    setBegun(from)
     // One that was just prepared or planned may not stand in the list yet, and would come back with it.
     const known = shown ? [shown, ...publications] : publications
     const own = known.filter((one) => one.draftId === draftId)

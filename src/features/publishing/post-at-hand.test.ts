@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { renewal } from '../../models/publishing/post-steps.ts'
 import { choicesFor } from './kept-choices.ts'
-import { type Begun, editedPlans, isStillWanted, postAtHand } from './post-at-hand.ts'
+import { type Begun, channelsBegun, editedPlans, isStillWanted, postAtHand } from './post-at-hand.ts'
 import { accountsBegunWith, isTimeTaken } from './use-compose.ts'
 
 const live = { status: 'published' } as const
@@ -114,6 +114,7 @@ test.each([
     planned: [edited],
     deletedFrom: undefined,
     account: 'second.shop',
+    channels: ['tiktok'],
     time: noon,
   },
   {
@@ -122,16 +123,18 @@ test.each([
     planned: [edited],
     deletedFrom: ['tiktok'],
     account: 'first.shop',
+    channels: ['tiktok'],
   },
 ])(
   'begun anew from a post that is $state while $waits waits for its new version, one goes to $account',
-  ({ planned, deletedFrom, account, time = null }) => {
+  ({ planned, deletedFrom, account, channels = [], time = null }) => {
     const accountTargets = { tiktok: { profileId: 'first', expectedHandle: 'first.shop' } }
     const tiktok = { ...live, ...proof }
     const shown = { id: 'live', draftId: 'deck', ...live, channels: { tiktok }, accountTargets }
     const posts = [...planned, shown]
     const atHand = begin(posts, { post: shown, deletedFrom })
     expect(atHand).toMatchObject({ time, accountTargets: { tiktok: { expectedHandle: account } } })
+    expect(channelsBegun({ post: shown, deletedFrom }, posts)).toEqual(channels)
   },
 )
 

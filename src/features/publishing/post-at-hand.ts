@@ -1,7 +1,7 @@
 import { SLIDESHOW_CHANNELS } from '../../models/publishing/channel-capabilities.ts'
 import { isAllDeleted } from '../../models/publishing/deletion-state.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
-import { channelsAnew, isOutdated, mayShareAccount } from '../../models/publishing/post-steps.ts'
+import { channelsAnew, isOutdated, mayShareAccount, renewal } from '../../models/publishing/post-steps.ts'
 import { channelsWithShort } from '../../models/publishing/publication-evidence.ts'
 
 // Which earlier post is this the new version of? Whoever begins one from an earlier post, by its button or on its page,
@@ -63,6 +63,17 @@ export const wishedPost = (
   publications.find(
     (post) => post.id === id && !post.trashedAt && (post.status === 'ready' || post.status === 'scheduled'),
   )
+
+/** Where the next post goes that is begun from another one; none where its owner has to choose. */
+export function channelsBegun(
+  { post, deletedFrom }: Begun,
+  publications: readonly ListedPublication[],
+): readonly string[] {
+  const free = channelsAnew(post, publications, deletedFrom)
+  // Where it is out, it is the new version of a planned one.
+  const next = free.length === 0 && editedPlans(publications, post.draftId ?? null)[0]
+  return next ? (renewal(next).channels ?? []) : free
+}
 
 export function postAtHand(
   publications: readonly ListedPublication[],
