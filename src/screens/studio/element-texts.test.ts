@@ -118,6 +118,8 @@ test('of several headings that AI writes, the last one leaves the slide as if it
   })
   expect(written(long, { body: 'For three' }, short)).toMatchObject({ body: 'For three' })
   expect(written(long, { body: 'For three' }, { title: '', body: 'For two' })).toEqual(slide)
+  // Of a short one, only the frame changes.
+  expect(written(short, { title: '' })).toEqual(slide)
 })
 
 test('a text below a heading that stood alone is as readable as that', () => {

@@ -101,9 +101,11 @@ const KEPT = 200
 
 const beforeIn = (slide: Slide) => reworded.find(({ after }) => deepEqual(after, slide))
 
-function remember(news: Reworded): Slide {
-  reworded = [news, ...reworded].slice(0, KEPT)
-  return news.after
+function remember({ before, texts, after }: Reworded): Slide {
+  // As the editor keeps it: with longer numbers it wouldn't be found again.
+  const kept = storable(before, after)
+  reworded = [{ before, texts, after: kept }, ...reworded].slice(0, KEPT)
+  return kept
 }
 
 /**
