@@ -1640,31 +1640,6 @@ test('of two own versions that were being planned when the page was loaded anew,
   expect(bodiesOf('storyboards/of-7300000000000000002/approve')).toHaveLength(1)
 })
 
-test('a version in the making never shows the slides of the one that was compared before it', async () => {
-  const remix = {
-    textStatus: 'complete',
-    stage: 'build',
-    variants: [{ slides: [{ title: 'Eins', body: '' }] }],
-  }
-  const first = { job: { id: 'first', status: 'completed' }, remix, draft: aDraft('d1', ['Eins']) }
-  const second = { job: { id: 'second', status: 'running' }, remix }
-  service['public-adapt?jobId=first'] = () => first
-  service['public-adapt?jobId=second'] = () => second
-  service['remix/image'] = () => ({ draft: { ...first.draft, updatedAt: '1' }, draftUpdated: true })
-  app.update(({ creation }) => ({
-    page: 'studio',
-    creation: { ...creation, remix: true, studioView: 'progress' },
-  }))
-  app.creationJob.adopt(first)
-  const shown = await render(<StudioPage app={app} />)
-  await shown.getByRole('button', { name: 'Bild von Slide 1 neu erzeugen' }).click()
-  await expect.poll(() => bodiesOf('remix/image')).toHaveLength(1)
-  const open = shown.getByRole('button', { name: 'Im Editor öffnen' })
-  await expect.element(open).toBeEnabled()
-  app.creationJob.adopt(second)
-  await expect.element(open).toBeDisabled()
-})
-
 test('an idea that is built after another one was begun is no longer offered for the next slideshow', async () => {
   service['public-adapt'] = () => ({ job: { id: 'c1', status: 'pending' } })
   // As a storyboard keeps it, it has no doubled blank.
@@ -2620,4 +2595,29 @@ test('one step back from home leads to the slideshow that was just sent, not to 
   await vi.waitFor(() => expect([app.get().page, titles()]).toEqual(['workspace', []]))
   app.commands.followRoute('studio')
   await vi.waitFor(() => expect(titles()).toEqual(['One']))
+})
+
+test('a version in the making never shows the slides of the one that was compared before it', async () => {
+  const remix = {
+    textStatus: 'complete',
+    stage: 'build',
+    variants: [{ slides: [{ title: 'Eins', body: '' }] }],
+  }
+  const first = { job: { id: 'first', status: 'completed' }, remix, draft: aDraft('d1', ['Eins']) }
+  const second = { job: { id: 'second', status: 'running' }, remix }
+  service['public-adapt?jobId=first'] = () => first
+  service['public-adapt?jobId=second'] = () => second
+  service['remix/image'] = () => ({ draft: { ...first.draft, updatedAt: '1' }, draftUpdated: true })
+  app.update(({ creation }) => ({
+    page: 'studio',
+    creation: { ...creation, remix: true, studioView: 'progress' },
+  }))
+  app.creationJob.adopt(first)
+  const shown = await render(<StudioPage app={app} />)
+  await shown.getByRole('button', { name: 'Bild von Slide 1 neu erzeugen' }).click()
+  await expect.poll(() => bodiesOf('remix/image')).toHaveLength(1)
+  const open = shown.getByRole('button', { name: 'Im Editor öffnen' })
+  await expect.element(open).toBeEnabled()
+  app.creationJob.adopt(second)
+  await expect.element(open).toBeDisabled()
 })
