@@ -25,7 +25,7 @@ import type { DraftWish } from '../../models/planning/automation-views.ts'
 import { slotTime } from '../../models/planning/slot-time.ts'
 import { isAllDeleted } from '../../models/publishing/deletion-state.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
-import { isOutdated, isReplaced, postState, postSteps, renewal } from '../../models/publishing/post-steps.ts'
+import { isOutdated, postState, postSteps, renewal } from '../../models/publishing/post-steps.ts'
 import { publicationIssue } from '../../models/publishing/publication-issues.ts'
 import {
   PUBLICATION_MAX_SLIDES,
@@ -47,9 +47,10 @@ import {
   type Begun,
   channelsBegun,
   editedPlans,
-  isStillWanted,
   lacksItsTime,
   postAtHand,
+  postInFront,
+  shownNext,
   wishedPost,
 } from './post-at-hand.ts'
 import {
@@ -127,12 +128,6 @@ const isSending = (publication: ListedPublication | null) =>
 /** Nothing more happens to it by itself. */
 const hasEnded = (publication: ListedPublication) =>
   !['running', 'waiting'].includes(publicationStatus(publication).status.state)
-
-/** It is live, or goes out at its time. */
-function needsNobody(publication: ListedPublication): boolean {
-  const { state } = publicationStatus(publication).status
-  return state === 'succeeded' || (state === 'waiting' && publication.status === 'scheduled')
-}
 
 /** Whether it goes out with what stands in the fields. */
 function hasTexts(
@@ -228,33 +223,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   const unplanned = publications.find(
     (post) => post.draftId === draftId && !post.trashedAt && lacksItsTime(post),
   )
-  /** A waiting repetition of an earlier version may still go out as it is, from its own page. */
-  const isPast = (post: ListedPublication) =>
-    isOutdated(post) || Boolean(post.status === 'ready' && post.republishOf && post.isEarlierVersion)
-  /** One that shows an earlier version of the slideshow stands in nobody's way to the present one. */
-  const findOwn = (list: PublicationHistory) => {
-    if (isForFurther) return null
-    const own = list.find(
-      (post) =>
-        draftId !== null &&
-        post.draftId === draftId &&
-        !post.trashedAt &&
-        !isAllDeleted(post) &&
-        !isAside(post) &&
-        !isPast(post),
-    )
-    if (!own || lacksItsTime(own)) return null
-    // Whoever asks for a planned post's new version gets that, whatever else needs them. What is being sent shows first.
-    if (wishedPost(list, panel.renews) && own.status !== 'publishing') return null
-    // Whoever comes to plan finds the time, and not a post that can only be sent at once, or is planned for another
-    // account.
-    const isUnsent = (own.status === 'ready' || own.status === 'scheduled') && !own.startedAt
-    if (planAt !== null && isUnsent) return null
-    const edited = findEdited(list)
-    // A Short that was left behind has no time to keep.
-    const mayWait = needsNobody(own) || own.status === 'youtube-only'
-    return edited && (planAt !== null || isStillWanted(edited, own)) && mayWait ? null : own
-  }
+  const asked = { draftId, planAt, renews: panel.renews, isAside }
+  const findOwn = (list: PublicationHistory) => (isForFurther ? null : postInFront(list, asked))
   /** Whoever writes a new post is called away only by one that goes out without these words, or may be out already. */
   const followed = useRef(false)
   /** Whether the list was read since the panel opened. Before, it may lack the news of the last moments. */
@@ -355,17 +325,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
       const duration = Number.POSITIVE_INFINITY
       showToast({ id: TEXTS_MISSING, name, tone: 'warn', message: TEXTS_MISSING, duration })
     }
-    setShown((last) => {
-      if (!last) return news
-      const present = publications.find(({ id }) => id === last.id) ?? last
-      // Of an edit right before the panel was opened, the list hears later: a planned post waits for its new version.
-      const isEdited = needsNobody(last) && present.isEarlierVersion && !last.isEarlierVersion
-      if (isEdited && !findOwn(publications)) return null
-      // Of an attempt that its person has made just now, only the id is known.
-      if (!isPast(present) || isPast(last) || !last.status) return present
-      // Another window or a phone has planned it anew. Edited meanwhile, its new version is what is to be published.
-      return isReplaced(present) ? findOwn(publications) : news
-    })
+    const own = findOwn(publications)
+    setShown((last) => (last ? shownNext(last, publications, { asked, own, news }) : news))
   })
   useEffect(() => {
     if (open && history.ready && publications) follow()

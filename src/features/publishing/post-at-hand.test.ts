@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { renewal } from '../../models/publishing/post-steps.ts'
 import { choicesFor } from './kept-choices.ts'
-import { type Begun, channelsBegun, editedPlans, isStillWanted, postAtHand } from './post-at-hand.ts'
+import { type Begun, channelsBegun, editedPlans, postAtHand, postInFront, shownNext } from './post-at-hand.ts'
 import { accountsBegunWith, isTimeTaken } from './use-compose.ts'
 
 const live = { status: 'published' } as const
@@ -138,25 +138,54 @@ test.each([
   },
 )
 
+const asked = { draftId: 'deck', planAt: null, renews: null, isAside: () => false }
+const planned: ListedPublication = { ...edited, slideshow: undefined, createdAt: '2027-01-04T12:00:00.000Z' }
+const waits = { ...planned, slideshow: 'edited' } as const
+/** What became of a post that was sent once the other one was planned. */
+const sent = (status: string, channel = 'instagram', startedAt = '2027-01-04T18:00:00.000Z') => ({
+  ...{ id: status, draftId: 'deck', createdAt: startedAt, startedAt, status },
+  channels: { [channel]: { status, ...(status === 'published' && proof) } },
+})
+const earlier = '2027-01-03T12:00:00.000Z'
+const unplanned = { ...sent('ready'), startedAt: null, wantedAt: evening }
+const form = 'the form'
+
 test.each([
-  {
-    other: 'went out before it was planned',
-    post: { startedAt: '2027-01-03T12:00:00.000Z' },
-    isWanted: true,
-  },
-  { other: 'was planned for another account since', post: { startedAt: null }, isWanted: false },
-  {
-    other: 'was sent to another account since',
-    post: { startedAt: '2027-01-04T18:00:00.000Z' },
-    isWanted: false,
-  },
-])(
-  '“Publish” leads to an edited plan’s new version, if another post $other: $isWanted',
-  ({ post, isWanted }) => {
-    const planned = { ...edited, createdAt: '2027-01-04T12:00:00.000Z' }
-    expect(isStillWanted(planned, { id: 'other', channels: edited.channels, ...post })).toBe(isWanted)
-  },
-)
+  { list: 'nothing', posts: [], publish: form },
+  { list: 'a live post', posts: [sent('published')], publish: 'published' },
+  { list: 'a deleted post', posts: [{ ...sent('published'), ...isDeleted }], publish: form },
+  { list: 'one that was refused its time', posts: [unplanned], publish: form },
+  { list: 'a planned post', posts: [planned], publish: 'planned' },
+  { list: 'an edited plan', posts: [waits], publish: form, review: form },
+  ...[
+    { and: 'live elsewhere', post: sent('published'), publish: form },
+    { and: 'live there before', post: sent('published', 'tiktok', earlier), publish: form },
+    { and: 'live there since, for another account', post: sent('published', 'tiktok'), publish: 'published' },
+    { and: 'planned there since, for another account', post: { ...planned, id: 'other' }, publish: 'other' },
+    { and: 'refused since', post: sent('blocked'), publish: 'blocked' },
+    { and: 'posted by hand, without a link', post: sent('reported'), publish: 'reported' },
+    { and: 'unclear', post: sent('uncertain'), publish: 'uncertain' },
+    { and: 'being sent', post: sent('publishing'), publish: 'publishing', review: 'publishing' },
+  ].map(({ and, post, publish, review = form }) => ({
+    ...{ list: `an edited plan, and one that is ${and}`, posts: [post, waits], publish, review },
+  })),
+])('of $list, “Publish…” opens $publish, and “Review new version” $review', ({ posts, publish, ...row }) => {
+  const opens = (wish: object) => postInFront(posts, { ...asked, ...wish })?.id ?? form
+  expect(opens({})).toBe(publish)
+  if ('review' in row) expect(opens({ planAt: noon, renews: 'planned' })).toBe(row.review)
+})
+
+test.each([
+  { looksAt: 'what it opened with', isAside: false, draftId: 'deck', next: form },
+  { looksAt: 'an earlier post', isAside: true, draftId: 'deck', next: 'published' },
+  { looksAt: 'another slideshow’s post', isAside: false, draftId: 'other', next: 'published' },
+])('of an edit, the panel hears while its person looks at $looksAt: it shows $next', (row) => {
+  const last = { ...sent('published'), draftId: row.draftId }
+  const posts = [{ ...last, isEarlierVersion: true }, waits]
+  const now = { ...asked, isAside: ({ id }: ListedPublication) => row.isAside && id === last.id }
+  const own = postInFront(posts, now)
+  expect(shownNext(last, posts, { asked: now, own, news: own })?.id ?? form).toBe(row.next)
+})
 
 test('begun anew from a post of an earlier account, one that was refused its time keeps it', () => {
   const accountTargets = { tiktok: { profileId: 'old', expectedHandle: 'old.shop' } }

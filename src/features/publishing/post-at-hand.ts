@@ -1,8 +1,15 @@
 import { SLIDESHOW_CHANNELS } from '../../models/publishing/channel-capabilities.ts'
 import { isAllDeleted } from '../../models/publishing/deletion-state.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
-import { channelsAnew, isOutdated, mayShareAccount, renewal } from '../../models/publishing/post-steps.ts'
+import {
+  channelsAnew,
+  isOutdated,
+  isReplaced,
+  mayShareAccount,
+  renewal,
+} from '../../models/publishing/post-steps.ts'
 import { channelsWithShort } from '../../models/publishing/publication-evidence.ts'
+import { publicationStatus } from '../../models/status/publication-status.ts'
 
 // Which earlier post is this the new version of? Whoever begins one from an earlier post, by its button or on its page,
 // names it. Else it is the next planned one that can't go out any more as it is. Time, accounts and format follow.
@@ -44,10 +51,7 @@ export const editedPlans = (
  * Whether an edited plan still waits for its new version beside another post of its slideshow. Whoever has given the same
  * channel another account since may not want it any more. What had gone out before it was planned says nothing of it.
  */
-export const isStillWanted = (
-  edited: ListedPublication,
-  { channels, startedAt }: ListedPublication,
-): boolean =>
+const isStillWanted = (edited: ListedPublication, { channels, startedAt }: ListedPublication): boolean =>
   Boolean(startedAt && startedAt < (edited.createdAt ?? '')) ||
   Object.keys(edited.channels ?? {}).some((channel) => !channels?.[channel])
 
@@ -63,6 +67,69 @@ export const wishedPost = (
   publications.find(
     (post) => post.id === id && !post.trashedAt && (post.status === 'ready' || post.status === 'scheduled'),
   )
+
+/** What the publishing panel is open for. */
+export interface Asked {
+  draftId: string | null
+  /** A time from the plan. */
+  planAt: string | null
+  /** The planned post whose new version is wished for. */
+  renews: string | null
+  /** Whether its person has left an attempt behind for a new one. */
+  isAside: (post: ListedPublication) => boolean
+}
+
+/** It is live, or goes out at its time. */
+function needsNobody(post: ListedPublication): boolean {
+  const { state } = publicationStatus(post).status
+  return state === 'succeeded' || (state === 'waiting' && post.status === 'scheduled')
+}
+
+/** A waiting repetition of an earlier version may still go out as it is, from its own page. */
+const isPast = (post: ListedPublication): boolean =>
+  isOutdated(post) || Boolean(post.status === 'ready' && post.republishOf && post.isEarlierVersion)
+
+const isInView = (post: ListedPublication, { draftId, isAside }: Asked): boolean =>
+  draftId !== null && post.draftId === draftId && !post.trashedAt && !isAllDeleted(post) && !isAside(post)
+
+/**
+ * The post whose page the panel opens with; null for the form. One that shows an earlier version of the slideshow stands in
+ * nobody's way to the present one.
+ */
+export function postInFront(
+  publications: readonly ListedPublication[],
+  asked: Asked,
+): ListedPublication | null {
+  const { draftId, planAt, renews } = asked
+  const own = publications.find((post) => isInView(post, asked) && !isPast(post))
+  if (!own || lacksItsTime(own)) return null
+  // Whoever asks for a planned post's new version gets that, whatever else needs them. What is being sent shows first.
+  if (wishedPost(publications, renews) && own.status !== 'publishing') return null
+  // Whoever comes to plan finds the time, and not a post that can only be sent at once, or is planned for another account.
+  const isUnsent = (own.status === 'ready' || own.status === 'scheduled') && !own.startedAt
+  if (planAt !== null && isUnsent) return null
+  const [edited] = editedPlans(publications, draftId)
+  // A Short that was left behind has no time to keep.
+  const mayWait = needsNobody(own) || own.status === 'youtube-only'
+  return edited && (planAt !== null || isStillWanted(edited, own)) && mayWait ? null : own
+}
+
+/** What follows the post that is shown, now that there is news; null for the form. Else only its person turns to another. */
+export function shownNext(
+  last: ListedPublication,
+  publications: readonly ListedPublication[],
+  { asked, own, news }: Record<'own' | 'news', ListedPublication | null> & { asked: Asked },
+): ListedPublication | null {
+  const present = publications.find(({ id }) => id === last.id) ?? last
+  // Of an edit right before the panel was opened, the list hears later: a planned post waits for its new version. Whoever
+  // looks at an earlier post on purpose goes on reading.
+  const isEdited = present.isEarlierVersion && !last.isEarlierVersion
+  if (isEdited && !own && needsNobody(last) && isInView(present, asked)) return null
+  // Of an attempt that its person has made just now, only the id is known.
+  if (!isPast(present) || isPast(last) || !last.status) return present
+  // Another window or a phone has planned it anew. Edited meanwhile, its new version is what is to be published.
+  return isReplaced(present) ? own : news
+}
 
 /** Where the next post goes that is begun from another one; none where its owner has to choose. */
 export function channelsBegun(
