@@ -122,6 +122,25 @@ for (const { since, writes, draws = 'openai', client } of signIns) {
   })
 }
 
+test('whoever signs in to the plan while a key is still looked up has its tasks done by the plan', async () => {
+  const store = openDocumentStore({ file: ':memory:' })
+  const preferencesOf = createAiPreferences(store)
+  const there = (...ids: string[]): Connected => ({
+    providers: new Set(ids),
+    refused: new Set(),
+    drawless: new Set(),
+  })
+  const slow = Promise.withResolvers<Connected>()
+  const answers = [slow.promise]
+  const connected = async () => answers.shift() ?? there('chatgpt', 'openai')
+  const routing = createTaskRouting({ store, preferencesOf, connected, onSettled: () => {} })
+  const looked = routing.settle('openai')
+  await routing.onSignedIn()
+  slow.resolve(there('openai'))
+  await looked
+  expect(preferencesOf().textProvider).toBe('chatgpt')
+})
+
 test('pictures alone go to whoever makes them, and whoever is paid for texts looks at templates', async () => {
   const { choose, connect, preferencesOf } = aRouting()
   await connect(ALL)

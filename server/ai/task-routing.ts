@@ -181,9 +181,18 @@ export function createTaskRouting({
     }
   }
 
+  let askedFor = 0
+
   return {
     async settle(changedKey) {
-      const able = await connected()
+      askedFor++
+      let able: Connected
+      let read: number
+      // Slow answers may be older than what came or went since.
+      do {
+        read = askedFor
+        able = await connected()
+      } while (read !== askedFor)
       // Every open window hears that something came or went.
       store.put('ai-connection', { id: 'providers', connected: [...able.providers] })
       store.transaction(() => {
