@@ -5,6 +5,7 @@ import { render } from 'vitest-browser-react'
 import { slowClock } from '../../../../tests/support/slow-clock.ts'
 import { refreshAiSetup } from '../../../clients/ai-setup.ts'
 import { type AutomationInput, automationDefaults } from '../../../clients/automations-client.ts'
+import { pageWorks } from '../../../clients/page-work.ts'
 import { OPEN_SETUP_EVENT } from '../../../clients/setup-marks.ts'
 import { userTimeZone } from '../../../clients/user-time-zone.ts'
 import { Button } from '../../../kit/Button.tsx'
@@ -112,6 +113,35 @@ test('the first slide and the others keep their own photos when some are added, 
   await expect.poll(() => String(stored.mock.lastCall?.[0])).toContain('ic-Cover/add')
   await expect.element(page.getByRole('button', { name: /Fotos hierher ziehen/ })).toBeEnabled()
   await expect.element(rest).toBeChecked()
+})
+
+test('whoever goes back to the photos of the template while their own are uploaded keeps those of the template', async () => {
+  const items = [{ id: 'im-1', url: '/api/vault/sea.jpg', source: 'pinterest' }]
+  const collections = [{ id: 'ic-new', name: 'Meer', items }] as ImageCollection[]
+  const schedule = { source: 'own' as const, times: ['09:00'], weekdays: [1], timezone: 'UTC' }
+  await openEditor({ schedule }, {}, undefined, [], collections)
+  await page.getByRole('button', { name: /Look/ }).click()
+  await page.getByRole('radio', { name: 'Eigene Fotos' }).click()
+  const picture = Promise.withResolvers<void>()
+  const service = vi.fn(async (address: string, _request?: RequestInit) => {
+    if (!address.includes('collections')) await picture.promise
+    return Response.json({ id: 'ic-new', url: '/api/vault/new.jpg', rhythms: [] })
+  })
+  vi.stubGlobal('fetch', service)
+  const chooser = document.querySelector('.automation-step input[type="file"]')!
+  await userEvent.upload(chooser, new File(['photo'], 'new.jpg', { type: 'image/jpeg' }))
+  await page.getByRole('radio', { name: 'Fotos der Vorlage' }).click()
+  picture.resolve()
+  await expect.poll(() => String(service.mock.lastCall?.[0])).toContain('ic-new/add')
+  await expect.poll(pageWorks).toBe(false)
+  await page.getByRole('radio', { name: 'Eigene Fotos' }).click()
+  await expect.element(page.getByRole('list', { name: 'Gewählte Bilder' })).toBeVisible()
+  await page.getByRole('radio', { name: 'Fotos der Vorlage' }).click()
+  await page.getByRole('button', { name: /Prüfen/ }).click()
+  await page.getByRole('button', { name: 'Automation starten' }).click()
+  const sent = () => service.mock.calls.map(([, request]) => String(request?.body)).join()
+  await expect.poll(sent).toMatch(/"images":"\w/)
+  expect(sent()).toContain('"images":"starter"')
 })
 
 test('whoever starts the first automation by keyboard, and presses once more, doesn’t pause it', async () => {

@@ -149,6 +149,11 @@ export function useAutomationEditor({
   const [closing, setClosing] = useState(initial.cta.text)
   /** What was chosen of each source that was left for another, the last one at the end. */
   const [leftPhotos] = useState(() => new Map<BackgroundSource, ChosenPhotos>())
+  /** For photos that come late. */
+  const shownSource = useRef(source)
+  useEffect(() => {
+    shownSource.current = source
+  }, [source])
   const [testRun, setTestRun] = useState<TestRun | null>(null)
   const [testDraft, setTestDraft] = useState<RecentDraft | null>(null)
   /** Why automatic posting went off by itself. */
@@ -287,6 +292,11 @@ export function useAutomationEditor({
       setSource(next)
       if (photos) change(photos)
       return photos !== undefined
+    },
+    /** Whoever has chosen another source while they were uploaded keeps that, and finds them on the way back. */
+    takeUploaded(photos: ChosenPhotos): void {
+      if (shownSource.current === 'upload') change(photos)
+      else leftPhotos.set('upload', photos)
     },
     /** Without a template, every slide gets an AI picture. Many take one off only to choose another. */
     chooseLook(look: AutomationInput['look']): void {
