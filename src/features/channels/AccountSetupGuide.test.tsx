@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { setActiveWorkspace } from '../../clients/workspace-scope.ts'
 import type { AccountProfile } from '../../models/bridge/account-types.ts'
 import { AccountSetupGuide } from './AccountSetupGuide.tsx'
 
@@ -52,4 +53,15 @@ test('closed while the account’s profile is being made, it opens no page', asy
   await vi.waitFor(() => expect(told.onProfileCreated).toHaveBeenCalled())
   await promise
   expect(desktop.openTikTokSignup).not.toHaveBeenCalled()
+})
+
+test('the account of a brand just made is warmed up for its own niche, not for that of the open brand', async () => {
+  const open = { id: 'main', name: 'Coffee', topics: ['Espresso'] }
+  const made = { id: 'tea', name: 'Tea', topics: ['Assam', 'Darjeeling'] }
+  setActiveWorkspace(open)
+  vi.stubGlobal('fetch', async () => Response.json({ workspaces: [open, made] }))
+  const getAccountWarmup = async () => ({ profileId: 'p1', workspaceId: 'tea', warmup: null, plan: [] })
+  vi.stubGlobal('vazuvedDesktop', { ...desktop, getAccountWarmup })
+  await render(<AccountSetupGuide mode="warmup" profileId="p1" workspaceId="tea" {...told} />)
+  await expect.element(page.getByLabelText('Begriffe aus deiner Nische')).toHaveValue('Assam, Darjeeling')
 })

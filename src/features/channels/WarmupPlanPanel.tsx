@@ -1,8 +1,9 @@
 import { Check, Play, Search, Square, SquareArrowOutUpRight } from 'lucide'
 import { type JSX, useEffect, useState } from 'react'
+import { readWorkspace } from '../../clients/brand-channels.ts'
 import type { PageBridge } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
-import { getActiveWorkspace } from '../../clients/workspace-scope.ts'
+import { activeWorkspaceId, getActiveWorkspace } from '../../clients/workspace-scope.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Checkbox } from '../../kit/Checkbox.tsx'
 import { FieldError } from '../../kit/FieldError.tsx'
@@ -20,6 +21,10 @@ import {
 } from './account-setup.ts'
 
 const FAILED = 'Das hat nicht geklappt. Versuche es noch einmal.'
+
+/** A new brand gets its accounts while another one is still open. */
+const brandOf = async (workspaceId: string) =>
+  workspaceId === activeWorkspaceId() ? getActiveWorkspace() : readWorkspace(workspaceId)
 
 interface WarmupPlanPanelProps {
   desktop: PageBridge
@@ -47,10 +52,10 @@ export function WarmupPlanPanel({
 
   useEffect(() => {
     let current = true
-    desktop.getAccountWarmup?.({ profileId, workspaceId }).then(
-      (answer) => {
-        if (!current) return
-        const words = defaultWarmupKeywords(getActiveWorkspace().topics, answer.warmup?.keywords)
+    Promise.all([desktop.getAccountWarmup?.({ profileId, workspaceId }), brandOf(workspaceId)]).then(
+      ([answer, brand]) => {
+        if (!current || !answer) return
+        const words = defaultWarmupKeywords(brand?.topics, answer.warmup?.keywords)
         setPlan(answer.plan)
         setWarmup(answer.warmup)
         setKeywords(words)
