@@ -217,10 +217,11 @@ export function WarmupPlanPanel({
               {shown.note && <p>{t(shown.note)}</p>}
             </div>
             <SessionTimer
+              day={shown.day}
               goal={shown.minutes}
               spent={warmup.minutes[shown.day] ?? 0}
               saving={busy === 'timer'}
-              onStop={(addMinutes) => void update('timer', { day: shown.day, addMinutes })}
+              onStop={(session) => void update('timer', session)}
             />
           </>
         )}
@@ -292,18 +293,21 @@ function DayTabs({
 
 /** Measures the user's own time. It is lost when the guide closes before it is stopped. */
 function SessionTimer({
+  day,
   goal,
   spent,
   saving,
   onStop,
 }: {
+  day: number
   goal: number
   spent: number
   saving: boolean
-  onStop: (minutes: number) => void
+  onStop: (session: { day: number; addMinutes: number }) => void
 }): JSX.Element {
   const { t } = useLocale()
-  const [startedAt, setStartedAt] = useState(0)
+  /** Its user may look at another day meanwhile. */
+  const [{ startedAt, startedOn }, setStart] = useState({ startedAt: 0, startedOn: day })
   const [now, setNow] = useState(0)
   useEffect(() => {
     if (!startedAt) return
@@ -314,9 +318,9 @@ function SessionTimer({
   const toggle = () => {
     const time = Date.now()
     setNow(time)
-    setStartedAt(startedAt ? 0 : time)
-    const minutes = startedAt ? sessionMinutes(time - startedAt) : 0
-    if (minutes > 0) onStop(minutes)
+    setStart({ startedAt: startedAt ? 0 : time, startedOn: day })
+    const addMinutes = startedAt ? sessionMinutes(time - startedAt) : 0
+    if (addMinutes > 0) onStop({ day: startedOn, addMinutes })
   }
   const running = startedAt ? now - startedAt : 0
   return (
