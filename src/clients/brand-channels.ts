@@ -17,13 +17,17 @@ export async function saveWorkspaceChannel(
 }
 
 /** What the service has stored for a brand; undefined when it doesn't answer. */
-export async function readWorkspaceChannels(workspaceId: string): Promise<Workspace['channels'] | undefined> {
+export async function readWorkspace(workspaceId: string): Promise<Workspace | undefined> {
   const { workspaces = [] } = await apiRequest<{ workspaces?: Workspace[] }>('workspaces', undefined, {
     workspaceId,
     timeoutMs: 15_000,
   }).catch(() => ({ workspaces: [] }))
-  return workspaces.find(({ id }) => id === workspaceId)?.channels
+  return workspaces.find(({ id }) => id === workspaceId)
 }
+
+export const readWorkspaceChannels = async (
+  workspaceId: string,
+): Promise<Workspace['channels'] | undefined> => (await readWorkspace(workspaceId))?.channels
 
 /** An account that is gone is no choice any more. */
 export async function forgetChannelAccount(

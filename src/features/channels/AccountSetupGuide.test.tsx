@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { setActiveWorkspace } from '../../clients/workspace-scope.ts'
 import type { AccountProfile } from '../../models/bridge/account-types.ts'
 import { AccountSetupGuide } from './AccountSetupGuide.tsx'
 
@@ -52,4 +53,43 @@ test('closed while the account’s profile is being made, it opens no page', asy
   await vi.waitFor(() => expect(told.onProfileCreated).toHaveBeenCalled())
   await promise
   expect(desktop.openTikTokSignup).not.toHaveBeenCalled()
+})
+
+test('the account of a brand just made is warmed up for its own niche, not for that of the open brand', async () => {
+  const open = { id: 'main', name: 'Coffee', topics: ['Espresso'] }
+  const made = { id: 'tea', name: 'Tea', topics: ['Assam', 'Darjeeling'] }
+  setActiveWorkspace(open)
+  vi.stubGlobal('fetch', async () => Response.json({ workspaces: [open, made] }))
+  const getAccountWarmup = async () => ({ profileId: 'p1', workspaceId: 'tea', warmup: null, plan: [] })
+  vi.stubGlobal('vazuvedDesktop', { ...desktop, getAccountWarmup })
+  await render(<AccountSetupGuide mode="warmup" profileId="p1" workspaceId="tea" {...told} />)
+  await expect.element(page.getByLabelText('Begriffe aus deiner Nische')).toHaveValue('Assam, Darjeeling')
+})
+
+test('a session counts for the day on which it began, whichever is looked at when it ends', async () => {
+  const plan = [1, 2].map((day) => ({
+    day,
+    minutes: 15,
+    items: [{ id: `look-${day}`, text: 'Schau dich um' }],
+  }))
+  const warmup = {
+    startedAt: '2026-12-01T08:00:00Z',
+    day: 1,
+    days: 2,
+    checked: {},
+    minutes: {},
+    keywords: ['Tee'],
+  }
+  const answer = { profileId: 'p1', workspaceId: 'main', warmup, plan }
+  const updateAccountWarmup = vi.fn(async () => answer)
+  const getAccountWarmup = async () => answer
+  vi.stubGlobal('vazuvedDesktop', { ...desktop, getAccountWarmup, updateAccountWarmup })
+  await render(<AccountSetupGuide mode="warmup" profileId="p1" workspaceId="main" {...told} />)
+  await page.getByRole('button', { name: 'Timer starten' }).click()
+  await page.getByRole('tab', { name: 'Tag 2' }).click()
+  const later = Date.now() + 12 * 60_000
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(later)
+  await page.getByRole('button', { name: 'Stoppen' }).click()
+  clock.mockRestore()
+  expect(updateAccountWarmup).toHaveBeenCalledWith(expect.objectContaining({ day: 1, addMinutes: 12 }))
 })

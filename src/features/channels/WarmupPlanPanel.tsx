@@ -1,8 +1,9 @@
 import { Check, Play, Search, Square, SquareArrowOutUpRight } from 'lucide'
 import { type JSX, useEffect, useState } from 'react'
+import { readWorkspace } from '../../clients/brand-channels.ts'
 import type { PageBridge } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
-import { getActiveWorkspace } from '../../clients/workspace-scope.ts'
+import { activeWorkspaceId, getActiveWorkspace } from '../../clients/workspace-scope.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Checkbox } from '../../kit/Checkbox.tsx'
 import { FieldError } from '../../kit/FieldError.tsx'
@@ -20,6 +21,10 @@ import {
 } from './account-setup.ts'
 
 const FAILED = 'Das hat nicht geklappt. Versuche es noch einmal.'
+
+/** A new brand gets its accounts while another one is still open. */
+const brandOf = async (workspaceId: string) =>
+  workspaceId === activeWorkspaceId() ? getActiveWorkspace() : readWorkspace(workspaceId)
 
 interface WarmupPlanPanelProps {
   desktop: PageBridge
@@ -47,10 +52,10 @@ export function WarmupPlanPanel({
 
   useEffect(() => {
     let current = true
-    desktop.getAccountWarmup?.({ profileId, workspaceId }).then(
-      (answer) => {
-        if (!current) return
-        const words = defaultWarmupKeywords(getActiveWorkspace().topics, answer.warmup?.keywords)
+    Promise.all([desktop.getAccountWarmup?.({ profileId, workspaceId }), brandOf(workspaceId)]).then(
+      ([answer, brand]) => {
+        if (!current || !answer) return
+        const words = defaultWarmupKeywords(brand?.topics, answer.warmup?.keywords)
         setPlan(answer.plan)
         setWarmup(answer.warmup)
         setKeywords(words)
@@ -212,10 +217,11 @@ export function WarmupPlanPanel({
               {shown.note && <p>{t(shown.note)}</p>}
             </div>
             <SessionTimer
+              day={shown.day}
               goal={shown.minutes}
               spent={warmup.minutes[shown.day] ?? 0}
               saving={busy === 'timer'}
-              onStop={(addMinutes) => void update('timer', { day: shown.day, addMinutes })}
+              onStop={(session) => void update('timer', session)}
             />
           </>
         )}
@@ -287,18 +293,21 @@ function DayTabs({
 
 /** Measures the user's own time. It is lost when the guide closes before it is stopped. */
 function SessionTimer({
+  day,
   goal,
   spent,
   saving,
   onStop,
 }: {
+  day: number
   goal: number
   spent: number
   saving: boolean
-  onStop: (minutes: number) => void
+  onStop: (session: { day: number; addMinutes: number }) => void
 }): JSX.Element {
   const { t } = useLocale()
-  const [startedAt, setStartedAt] = useState(0)
+  /** Its user may look at another day meanwhile. */
+  const [{ startedAt, startedOn }, setStart] = useState({ startedAt: 0, startedOn: day })
   const [now, setNow] = useState(0)
   useEffect(() => {
     if (!startedAt) return
@@ -309,9 +318,9 @@ function SessionTimer({
   const toggle = () => {
     const time = Date.now()
     setNow(time)
-    setStartedAt(startedAt ? 0 : time)
-    const minutes = startedAt ? sessionMinutes(time - startedAt) : 0
-    if (minutes > 0) onStop(minutes)
+    setStart({ startedAt: startedAt ? 0 : time, startedOn: day })
+    const addMinutes = startedAt ? sessionMinutes(time - startedAt) : 0
+    if (addMinutes > 0) onStop({ day: startedOn, addMinutes })
   }
   const running = startedAt ? now - startedAt : 0
   return (

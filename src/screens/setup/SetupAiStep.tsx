@@ -11,15 +11,16 @@ import { Fold } from '../../kit/Fold.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { Select } from '../../kit/Select.tsx'
 
-/** Signing in with ChatGPT, or a key of one's own. */
-export function SetupAiStep(): JSX.Element {
+/** Signing in with ChatGPT, or a key of one's own. `isSought`: its person came for the AI, and isn't just passing by. */
+export function SetupAiStep({ isSought }: { isSought: boolean }): JSX.Element {
   const { t } = useLocale()
   const setup = useAiSetup()
   const { catalog, credentials, keys } = setup
   const [chosen, setChosen] = useState(RECOMMENDED_TEXT_PROVIDER)
   // Whoever is led here by keys that can't be read finds them open, and they never close on whoever works there.
   const [showsKeys, setShowsKeys] = useState(false)
-  if (!showsKeys && catalog && aiObstacle(setup, { images: true }) === 'unavailable') setShowsKeys(true)
+  const isUnread = isSought && catalog && aiObstacle(setup, { images: true }) === 'unavailable'
+  if (!showsKeys && isUnread) setShowsKeys(true)
   const providers = providersOf(catalog).filter(
     ({ auth, capabilities }) => auth === 'api-key' && capabilities?.text,
   )

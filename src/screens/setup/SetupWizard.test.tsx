@@ -44,7 +44,8 @@ test('whoever ends the setup over a dialog is asked before they leave what they 
   expect(onCreate).not.toHaveBeenCalled()
 })
 
-test('whoever is led there because their key can’t be read finds what helps, also once it can be', async () => {
+/** Its AI step while the keychain doesn't say which keys there are. */
+async function openWithoutKeychain(firstStep: 'brand' | 'ai') {
   const keychain = { available: false }
   vi.stubGlobal('fetch', async (url: string) =>
     Response.json(
@@ -58,18 +59,30 @@ test('whoever is led there because their key can’t be read finds what helps, a
   await render(
     <SetupWizard
       brand={brand}
-      firstStep="ai"
+      firstStep={firstStep}
       onSaveBrand={async () => {}}
       onCreate={onCreate}
       onClose={() => {}}
     />,
   )
+  return keychain
+}
+
+test('whoever is led there because their key can’t be read finds what helps, also once it can be', async () => {
+  const keychain = await openWithoutKeychain('ai')
   const warning = page.getByText(/^Schlüsselbund nur in der Mac-App$/)
   await expect.element(warning).toBeVisible()
   keychain.available = true
   await page.getByRole('button', { name: 'Erneut versuchen' }).last().click()
   await expect.element(warning).not.toBeInTheDocument()
   expect(document.querySelector('.setup-own-key')).toHaveProperty('open', true)
+})
+
+test('someone new, who has no key, isn’t warned that keys can’t be read', async () => {
+  await openWithoutKeychain('brand')
+  await page.getByRole('button', { name: 'Weiter', exact: true }).click()
+  await expect.element(page.getByText('Eigenen API-Key verwenden (optional)')).toBeVisible()
+  expect(document.querySelector('.setup-own-key')).toHaveProperty('open', false)
 })
 
 test('whoever changes what their brand is about keeps the name that another window gave it meanwhile', async () => {

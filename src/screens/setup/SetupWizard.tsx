@@ -253,7 +253,7 @@ export default function SetupWizard({
               onSubmit={goOn}
             />
           )}
-          {step.id === 'ai' && <SetupAiStep />}
+          {step.id === 'ai' && <SetupAiStep isSought={firstStep === 'ai'} />}
           {step.id === 'channels' && <ChannelsHub compact />}
           {error && (
             <FieldError ref={(line) => line?.scrollIntoView({ block: 'nearest' })}>{t(error)}</FieldError>

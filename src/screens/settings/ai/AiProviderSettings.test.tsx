@@ -92,6 +92,29 @@ test('whoever gives a task to a provider without a key reads that it is not conn
     .not.toBeInTheDocument()
 })
 
+test('a key that was good says so of itself, not of the one that was opened meanwhile', async () => {
+  const anthropic = { id: 'anthropic', name: 'Anthropic', auth: 'api-key', capabilities: { text: true } }
+  const { page } = await open({
+    'ai/providers': { providers: [openai, anthropic], preferences: {}, chatgpt: { signedIn: false } },
+    'ai/credentials': { configured: { openai: true }, statuses: {}, valid: true },
+  })
+  const answer = Promise.withResolvers<void>()
+  const answerAtOnce = fetch
+  vi.stubGlobal('fetch', async (url: string, request?: RequestInit) => {
+    if (request?.method === 'POST') await answer.promise
+    return answerAtOnce(url, request)
+  })
+  await page.getByRole('button', { name: /^(Ändern|Change)$/ }).click()
+  await page.getByRole('button', { name: /^(Verbindung testen|Test connection)$/ }).click()
+  await page.getByRole('button', { name: /^(Key hinzufügen|Add key)$/ }).click()
+  const readAgain = vi.fn(answerAtOnce)
+  vi.stubGlobal('fetch', readAgain)
+  answer.resolve()
+  await expect.poll(() => readAgain.mock.calls.length).toBeGreaterThan(1)
+  await refreshAiSetup()
+  expect(page.getByText(/^(Verbindung erfolgreich geprüft|Connection checked)/).elements()).toEqual([])
+})
+
 test('a provider that keeps its task after all keeps the model that was chosen for it', async () => {
   const anthropic = { id: 'anthropic', name: 'Anthropic', auth: 'api-key', capabilities: { text: true } }
   const { page } = await open({

@@ -157,7 +157,8 @@ function KeyRows({
 }): JSX.Element {
   const { t } = useLocale()
   const [opened, setOpened] = useState('')
-  const [notice, setNotice] = useState('')
+  /** Of a key that was checked: by then, another one may be open. */
+  const [notice, setNotice] = useState({ of: '', text: '' })
   /** The voice part keeps its text and its track while its row is closed. */
   const [wasVoiceOpen, setVoiceOpen] = useState(false)
   const describe = ({ id, capabilities = {} }: AiProvider) => {
@@ -172,6 +173,7 @@ function KeyRows({
         .map((provider) => {
           const { id, name } = provider
           const isOpen = id === opened
+          const tell = (text: string) => setNotice({ of: id, text })
           const hasKey = configured[id] === true
           const hasFailed = isKeyRefused({ credentials }, id, { images: true })
           return (
@@ -210,7 +212,7 @@ function KeyRows({
                   onClick={() => {
                     setOpened(isOpen ? '' : id)
                     if (id === 'elevenlabs') setVoiceOpen(true)
-                    setNotice('')
+                    tell('')
                   }}
                 >
                   {t(isOpen ? 'Schließen' : hasKey ? 'Ändern' : 'Key hinzufügen')}
@@ -221,17 +223,15 @@ function KeyRows({
                   <KeyForm
                     provider={provider}
                     configured={hasKey}
-                    onCheck={() => setNotice('')}
-                    onSaved={() => setNotice('Key geprüft und gespeichert. Es wurde nichts erzeugt.')}
+                    onCheck={() => tell('')}
+                    onSaved={() => tell('Key geprüft und gespeichert. Es wurde nichts erzeugt.')}
                   >
-                    {(onProblem) =>
-                      hasKey && <StoredKey id={id} onNotice={setNotice} onProblem={onProblem} />
-                    }
+                    {(onProblem) => hasKey && <StoredKey id={id} onNotice={tell} onProblem={onProblem} />}
                   </KeyForm>
-                  {notice && !hasFailed && (
+                  {notice.of === id && notice.text && !hasFailed && (
                     <p className="settings-saved" role="status">
                       <Icon icon={CircleCheck} />
-                      {t(notice)}
+                      {t(notice.text)}
                     </p>
                   )}
                 </div>
