@@ -5,6 +5,7 @@ import { render } from 'vitest-browser-react'
 import { slowClock } from '../../../../tests/support/slow-clock.ts'
 import { refreshAiSetup } from '../../../clients/ai-setup.ts'
 import { type AutomationInput, automationDefaults } from '../../../clients/automations-client.ts'
+import { pageWorks } from '../../../clients/page-work.ts'
 import { OPEN_SETUP_EVENT } from '../../../clients/setup-marks.ts'
 import { userTimeZone } from '../../../clients/user-time-zone.ts'
 import { Button } from '../../../kit/Button.tsx'
@@ -112,6 +113,30 @@ test('the first slide and the others keep their own photos when some are added, 
   await expect.poll(() => String(stored.mock.lastCall?.[0])).toContain('ic-Cover/add')
   await expect.element(page.getByRole('button', { name: /Fotos hierher ziehen/ })).toBeEnabled()
   await expect.element(rest).toBeChecked()
+})
+
+test('photos that arrive once their owner has chosen those of the template wait until they come back to their own', async () => {
+  await openEditor()
+  await page.getByRole('button', { name: /Look/ }).click()
+  await page.getByRole('radio', { name: 'Eigene Fotos' }).click()
+  const arrival = Promise.withResolvers<void>()
+  vi.stubGlobal('fetch', async () => {
+    await arrival.promise
+    return Response.json({ id: 'ic-own', url: '/api/vault/new.jpg', collection: { id: 'ic-own' } })
+  })
+  const chooser = document.querySelector('.automation-step input[type="file"]')!
+  await userEvent.upload(chooser, new File(['photo'], 'new.jpg', { type: 'image/jpeg' }))
+  await page.getByRole('radio', { name: 'Fotos der Vorlage' }).click()
+  arrival.resolve()
+  await expect.poll(pageWorks).toBe(false)
+  await page.getByRole('button', { name: /Prüfen/ }).click()
+  await page.getByRole('button', { name: /Look/ }).click()
+  // This test reads no collections anew.
+  const own = page.getByText('Die gewählte Sammlung ist noch leer')
+  await expect.element(page.getByRole('radio', { name: 'Fotos der Vorlage' })).toBeChecked()
+  expect(own.elements()).toEqual([])
+  await page.getByRole('radio', { name: 'Eigene Fotos' }).click()
+  await expect.element(own).toBeVisible()
 })
 
 test('whoever starts the first automation by keyboard, and presses once more, doesn’t pause it', async () => {

@@ -55,7 +55,7 @@ const SHOWN_PHOTOS = 24
 const hasPhotos = ({ items }: ImageCollection) => items.length > 0
 
 /** No more than the photos: whatever else was edited while they were loading stays. */
-function linked(value: AutomationInput, id: string, role: CollectionRole = 'all'): Partial<AutomationInput> {
+function linked(value: AutomationInput, id: string, role: CollectionRole = 'all') {
   const { images, collections } = linkCollection(value, id, { role })
   return { images, collections }
 }
@@ -310,7 +310,7 @@ function PinterestSource({
 
 function UploadSource({ editor, collections, reloadCollections }: Omit<LookStepProps, 'formats'>) {
   const { t } = useLocale()
-  const { value, change, setProblem } = editor
+  const { value, setProblem } = editor
   const chooser = useRef<HTMLInputElement>(null)
   const [isUploading, setIsUploading] = useState(false)
 
@@ -326,7 +326,7 @@ function UploadSource({ editor, collections, reloadCollections }: Omit<LookStepP
       if (photos.collectionId) {
         await reloadCollections()
         // Those that are added to the first slide's leave the others theirs.
-        if (!id) change(linked(value, photos.collectionId))
+        if (!id) editor.takeLatePhotos('upload', linked(value, photos.collectionId))
       }
       setProblem(uploadProblem(photos, t))
     } catch (error) {

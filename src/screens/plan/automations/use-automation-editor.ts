@@ -149,6 +149,10 @@ export function useAutomationEditor({
   const [closing, setClosing] = useState(initial.cta.text)
   /** What was chosen of each source that was left for another, the last one at the end. */
   const [leftPhotos] = useState(() => new Map<BackgroundSource, ChosenPhotos>())
+  const presentSource = useRef(source)
+  useEffect(() => {
+    presentSource.current = source
+  }, [source])
   const [testRun, setTestRun] = useState<TestRun | null>(null)
   const [testDraft, setTestDraft] = useState<RecentDraft | null>(null)
   /** Why automatic posting went off by itself. */
@@ -287,6 +291,11 @@ export function useAutomationEditor({
       setSource(next)
       if (photos) change(photos)
       return photos !== undefined
+    },
+    /** Photos that were on their way for a while. Whoever has chosen another source since finds them in theirs. */
+    takeLatePhotos(from: BackgroundSource, photos: ChosenPhotos): void {
+      if (presentSource.current === from) change(photos)
+      else leftPhotos.set(from, photos)
     },
     /** Without a template, every slide gets an AI picture. Many take one off only to choose another. */
     chooseLook(look: AutomationInput['look']): void {
