@@ -115,6 +115,8 @@ export function createScheduleClaims(scheduler: Scheduler) {
       if (request.isFree === true) takeBack()
       for (const workspaceId of brands) scheduler.sweep(workspaceId)
       if (jobs().some(({ state }) => state === 'sending')) return { job: null, reason: 'busy' }
+      // Told of once: those whose turn comes later must know by then.
+      for (const workspaceId of brands) resumeSignedIn(workspaceId, request.signedInAt)
       for (const workspaceId of brands) {
         const answer = claim({ workspaceId, ...request })
         if (answer.job) return answer

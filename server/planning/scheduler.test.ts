@@ -16,7 +16,7 @@ import {
 } from '../../tests/support/publishing.ts'
 import { type CoreStore, openDocumentStore } from '../core/document-store.ts'
 import { type VideoWorkRecord, withoutVideo } from '../publishing/video-services.ts'
-import { createScheduleClaims, type ScheduleClaims } from './schedule-claims.ts'
+import { type Claim, createScheduleClaims, type ScheduleClaims } from './schedule-claims.ts'
 import { createScheduler, type Scheduler } from './scheduler.ts'
 
 let folder: string
@@ -582,6 +582,33 @@ test('a passing failure is tried again after a pause, three times at most', () =
   }
   fail(job, claim().send?.claimToken)
   expect(jobOf(job)).toMatchObject({ state: 'failed', attempts: 3, lastError: { code: 'network' } })
+})
+
+test('whoever has signed in is told of once, and no brand keeps the post of another one waiting', () => {
+  const ask = (signedInAt?: string) => claims.claimAny({ runnerId: 'mac', isFree: true, signedInAt })
+  const signedOut = ({ send }: Claim) =>
+    claims.report(String(jobOfPost(send).id), {
+      workspaceId: String(send?.workspaceId),
+      claimToken: send?.claimToken,
+      outcome: 'failed',
+      code: 'reauth',
+      preUpload: true,
+    })
+  const jobOfPost = (send: Claim['send']) =>
+    scheduler.jobs().find(({ publicationId }) => publicationId === send?.publicationId)!
+  for (const workspaceId of ['bakery', 'garden']) {
+    publication(workspaceId, { workspaceId })
+    plan(workspaceId, 10, { workspaceId })
+  }
+  clock += 10 * minute
+  signedOut(ask())
+  signedOut(ask())
+  clock += 30 * minute
+  const first = ask(inMinutes(0))
+  expect(first.send).toMatchObject({ publicationId: 'bakery' })
+  // Only the garden's account is back.
+  signedOut(first)
+  expect(ask().send).toMatchObject({ publicationId: 'garden' })
 })
 
 test('a post that waited for its account goes out as soon as somebody signs in, the same day', () => {

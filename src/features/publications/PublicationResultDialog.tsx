@@ -15,7 +15,7 @@ import type { DraftCard } from '../../models/drafts/draft-card.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import type { DraftOpener } from '../frame/screen-props.ts'
 import { PublicationResultCard } from './PublicationResultCard.tsx'
-import { useResume } from './use-resume.ts'
+import { type NotResumed, useResume } from './use-resume.ts'
 
 interface PublicationResultDialogProps {
   publicationId: string
@@ -52,20 +52,18 @@ export default function PublicationResultDialog({
   useEffect(() => tellOfAttempt(currentId), [currentId])
   /** Known before the list says so: what a continued channel answered. */
   const [newest, setNewest] = useState<ListedPublication | null>(null)
-  const [notResumed, setNotResumed] = useState({ channel: '', why: '' })
-  const { resuming, resume } = useResume({
-    show: setNewest,
-    fail: (channel, why) => setNotResumed({ channel, why }),
-  })
+  const [notResumed, setNotResumed] = useState<NotResumed>()
+  const { resuming, resume } = useResume({ show: setNewest, fail: setNotResumed })
+  const isStarting = resuming === currentId
 
   const isSending = publications.some(({ status }) => status === 'publishing')
   useEffect(() => {
     // Once that one has ended, it keeps no other waiting.
-    if (isSending) return () => setNotResumed({ channel: '', why: '' })
+    if (isSending) return () => setNotResumed(undefined)
   }, [isSending])
 
   const listed = publications.find(({ id }) => id === currentId)
-  const shown = (resuming && newest?.id === currentId ? newest : listed) ?? null
+  const shown = (isStarting && newest?.id === currentId ? newest : listed) ?? null
   /** Asked for once more: a post that was just made may not be listed yet. */
   const [goneId, setGoneId] = useState('')
   const isMissing = ready && !shown
@@ -82,7 +80,7 @@ export default function PublicationResultDialog({
   }, [isMissing, currentId, refresh])
   const stored = drafts.find(({ id }) => id === shown?.draftId)
   const draft = stored?.trashedAt ? undefined : stored
-  const message = resuming ? 'Konten werden geprüft, dann wird gesendet …' : ''
+  const message = isStarting ? 'Konten werden geprüft, dann wird gesendet …' : ''
   const state = shown
     ? ''
     : ready && goneId === currentId
@@ -111,7 +109,7 @@ export default function PublicationResultDialog({
         <PublicationResultCard
           job={shown}
           isPage={fullPage}
-          isStarting={resuming}
+          isStarting={isStarting}
           onCheckAccount={checkAccount}
           onEdit={draft && onDraft ? () => onDraft(draft) : undefined}
           onRestoreDraft={stored?.trashedAt && onRestore ? () => void restore(stored) : undefined}
@@ -121,8 +119,8 @@ export default function PublicationResultDialog({
                   onDraft(draft, { publish: true, planAt: slotAt, channels, renews })
               : undefined
           }
-          notResumed={notResumed}
-          onResumeChannel={resuming ? undefined : (channel) => void resume(shown, channel)}
+          notResumed={notResumed?.of === currentId ? notResumed : undefined}
+          onResumeChannel={isStarting ? undefined : (channel) => void resume(shown, channel)}
           onRepublishResult={({ id }) => {
             if (id) setCurrentId(id)
           }}

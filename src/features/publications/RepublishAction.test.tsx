@@ -99,6 +99,26 @@ test('whoever is shown the attempt that still waits finds back to it', async () 
   await expect.poll(() => lead.mock.calls).toEqual([['p2']])
 })
 
+test('while one post goes on, the page of another one says nothing of it, and offers its own way on', async () => {
+  const channels = { tiktok: { status: 'blocked', cancelled: true } }
+  const publications = ['one', 'other'].map((id) => ({ ...job, id, status: 'blocked', channels }))
+  Object.assign(window, { vazuvedDesktop: { publishPublication: vi.fn() } })
+  vi.spyOn(window, 'fetch').mockImplementation((path) =>
+    String(path).endsWith('desktop-resume')
+      ? new Promise(() => {})
+      : Promise.resolve(Response.json({ publications })),
+  )
+  const result = (id: string) => <PublicationResultDialog fullPage publicationId={id} onClose={vi.fn()} />
+  const screen = await render(result('one'))
+  const resume = page.getByRole('button', { name: 'Auf TikTok fortsetzen' })
+  const news = page.getByText('Konten werden geprüft, dann wird gesendet …')
+  await resume.click()
+  await expect.element(news).toBeVisible()
+  await screen.rerender(result('other'))
+  await expect.element(resume).toBeVisible()
+  expect(news.elements()).toEqual([])
+})
+
 test.each([
   { had: 'one account of two', handle: 'second.shop', goesTo: 'tt-second' },
   { had: 'an account that has left the brand', handle: 'gone.shop', goesTo: 'tt-first' },

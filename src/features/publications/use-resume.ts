@@ -22,19 +22,28 @@ export const NOT_HERE = 'Öffne Radarez auf deinem Mac, um den gespeicherten Ver
 const BRAND_CHANGED =
   'Die Marke wurde gewechselt. Dein Fortschritt ist gespeichert: Öffne den Auftrag in der aktuellen Marke und sende an diesen Kanal nicht noch einmal.'
 
+export interface NotResumed {
+  /** The id of its publication: the page may show another one by now. */
+  of: string
+  channel: string
+  /** Without a reason, nothing has failed. */
+  why: string
+}
+
 interface ResumeOptions {
   show: (publication: ListedPublication) => void
-  /** Without a reason, nothing has failed. */
-  fail: (channel: string, why: string) => void
+  fail: (failure: NotResumed) => void
 }
 
 /** Lets one channel go on that stopped before anything was sent. */
 export function useResume({ show, fail }: ResumeOptions) {
-  const [resuming, setResuming] = useState(false)
+  /** The id of the publication that is under way. */
+  const [resuming, setResuming] = useState('')
 
   async function resume(publication: ListedPublication, channel: string): Promise<void> {
-    if (resuming) return
-    const say = (why: string) => fail(channel, why)
+    const { id } = publication
+    if (resuming === id) return
+    const say = (why: string) => fail({ of: id, channel, why })
     const workspaceId = activeWorkspaceId()
     const input = resumePublicationRequest(publication, channel, workspaceId)
     if (!input) {
@@ -45,7 +54,7 @@ export function useResume({ show, fail }: ResumeOptions) {
     if (!publish) return say(NOT_HERE)
     const isCurrent = () => activeWorkspaceId() === workspaceId
     const tell = (change: () => void) => isCurrent() && change()
-    setResuming(true)
+    setResuming(id)
     say('')
     let isStored = false
     try {
@@ -83,7 +92,7 @@ export function useResume({ show, fail }: ResumeOptions) {
     } finally {
       // Until the list knows what became of it, the post would offer the same step again.
       await refreshPublicationHistory(workspaceId).catch(() => {})
-      setResuming(false)
+      setResuming((current) => (current === id ? '' : current))
     }
   }
   return { resuming, resume }
