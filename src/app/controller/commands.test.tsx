@@ -2168,6 +2168,16 @@ test('of creations and slideshows opened quickly the last one shows, whichever a
   draft.resolve(aDraft('d2', ['Two']))
   await drafting
   expect([titles(), app.get().creation.studioView]).toEqual([['One'], 'progress'])
+
+  const post = Promise.withResolvers<unknown>()
+  service['posts/a'] = () => post.promise
+  const board = { id: 's1', kind: 'remix', brief: { sourceId: 'a' } } as PublicStoryboard
+  const planning = app.commands.resumeStoryboard(board)
+  await expect.poll(() => sent.some(({ path }) => path === 'posts/a')).toBe(true)
+  await app.commands.openDraft(aDraft('d3', ['Three']))
+  post.resolve({ id: 'a' })
+  await planning
+  expect([titles(), app.get().creation.studioView]).toEqual([['Three'], 'editor'])
 })
 
 test('whoever opens another storyboard while an approval is stored stays there, and the first is built from its own post', async () => {

@@ -29,7 +29,7 @@ import { briefFields, isBriefStarted } from '../open-draft/open-draft.ts'
 import { aiIsReady } from './ai-readiness.ts'
 import type { AppController, StoryboardCommands, StoryboardScreen } from './app-types.ts'
 import { brandFacts, draftBrand } from './brand-facts.ts'
-import { showStudio, watchPage } from './studio-view.ts'
+import { showStudio, wantToSee, watchPage } from './studio-view.ts'
 
 const LOOK_LIMIT_MS = 3000
 
@@ -86,8 +86,9 @@ export function createStoryboardCommands(app: AppController): StoryboardCommands
 
     async resumeStoryboard(storyboard) {
       const isThere = watchPage(app)
+      const isLast = wantToSee(storyboard.id)
       const source = storyboard.kind === 'remix' ? await storyboardSource(app, storyboard) : null
-      if (!isThere()) return
+      if (!isThere() || !isLast()) return
       takeWritten(storyboard.id)
       openStoryboard({
         kind: storyboard.kind,

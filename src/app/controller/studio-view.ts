@@ -37,7 +37,7 @@ function viewOf(
 
 let wanted = { id: '' }
 
-/** Of several slideshows and creations opened quickly, the last shows. Answers whether this one still is that. */
+/** Of several slideshows, creations and storyboards opened quickly, the last shows. Answers whether this one still is that. */
 export function wantToSee(id: string): () => boolean {
   const wish = { id }
   wanted = wish
