@@ -86,6 +86,7 @@ export default function StudioPage({ app }: { app: AppController }) {
     case 'progress':
       return (
         <AdaptationProgress
+          key={task.job?.id}
           task={task}
           source={creation.source}
           onRetry={() => void commands.retryCreation()}

@@ -2141,6 +2141,83 @@ test('of two captured posts opened quickly the second shows, whichever arrives l
   expect(app.get().dialog).toMatchObject({ kind: 'post', post: { caption: 'Whole b' }, loading: false })
 })
 
+test('of creations and slideshows opened quickly the last one shows, whichever arrives last', async () => {
+  const stopped = (id: string) => ({ job: { id, status: 'cancelled', missingPhotos: 1 } })
+  const late = Promise.withResolvers<unknown>()
+  service['public-adapt?jobId=c1'] = () => late.promise
+  service['public-adapt?jobId=c2'] = () => stopped('c2')
+  app.update({ page: 'studio' })
+  const opening = app.commands.openCreation('c1')
+  await app.commands.openCreation('c2')
+  late.resolve(stopped('c1'))
+  await opening
+  expect(app.creationJob.getState().job?.id).toBe('c2')
+
+  const later = Promise.withResolvers<unknown>()
+  service['public-adapt?jobId=c1'] = () => later.promise
+  const again = app.commands.openCreation('c1')
+  await app.commands.openDraft(aDraft('d1', ['One']))
+  later.resolve(stopped('c1'))
+  await again
+  expect([titles(), app.get().creation.studioView]).toEqual([['One'], 'editor'])
+
+  const draft = Promise.withResolvers<unknown>()
+  service['drafts/d2'] = () => draft.promise
+  const drafting = app.commands.openDraftById('d2')
+  await app.commands.openCreation('c2')
+  draft.resolve(aDraft('d2', ['Two']))
+  await drafting
+  expect([titles(), app.get().creation.studioView]).toEqual([['One'], 'progress'])
+
+  const post = Promise.withResolvers<unknown>()
+  service['posts/a'] = () => post.promise
+  const board = { id: 's1', kind: 'remix', brief: { sourceId: 'a' } } as PublicStoryboard
+  const planning = app.commands.resumeStoryboard(board)
+  await expect.poll(() => sent.some(({ path }) => path === 'posts/a')).toBe(true)
+  await app.commands.openDraft(aDraft('d3', ['Three']))
+  post.resolve({ id: 'a' })
+  await planning
+  expect([titles(), app.get().creation.studioView]).toEqual([['Three'], 'editor'])
+})
+
+test('whoever opens another storyboard while an approval is stored stays there, and the first is built from its own post', async () => {
+  const slides = [{ id: 'a', role: 'hook', title: 'Listen', body: '', imageIdea: '' }]
+  const [first, second] = ['7300000000000000001', '7300000000000000002'].map((id) => {
+    service[`posts/${id}`] = () => ({ id })
+    const brief = normalizeBrief({ sourceId: id }, 'remix')
+    const options = { mode: 'format' }
+    const storyboard = {
+      id: `of-${id}`,
+      kind: 'remix',
+      status: 'draft',
+      brief,
+      slides,
+      options,
+      updatedAt: '1',
+    }
+    service[`storyboards/of-${id}`] = () => ({ storyboard })
+    return storyboard as unknown as PublicStoryboard
+  })
+  const approval = Promise.withResolvers<unknown>()
+  service[`storyboards/${first!.id}/approve`] = () => approval.promise
+  service['public-adapt'] = () => ({ job: { id: 'c1', status: 'pending' } })
+  app.update({ page: 'studio' })
+  await app.commands.resumeStoryboard(first!)
+  const shown = await render(<StudioPage app={app} />)
+  await shown.getByRole('button', { name: 'Freigeben und bauen' }).click()
+  await expect.poll(() => bodiesOf(`storyboards/${first!.id}/approve`)).toHaveLength(1)
+  await app.commands.resumeStoryboard(second!)
+  approval.resolve({ storyboard: { ...first, status: 'approved' } })
+  await expect.poll(() => bodiesOf('public-adapt')).toHaveLength(1)
+  expect(bodiesOf('public-adapt')).toMatchObject([
+    { storyboardId: first!.id, sourceId: first!.brief.sourceId },
+  ])
+  expect(app.get().creation).toMatchObject({
+    studioView: 'storyboard',
+    storyboard: { record: { id: second!.id } },
+  })
+})
+
 test('of two slideshows opened quickly the second shows, though the first one arrives before it', async () => {
   for (const open of [
     (id: string) => app.commands.openDraft(draftCard(aDraft(id, ['One']))),
@@ -2620,4 +2697,28 @@ test('a version in the making never shows the slides of the one that was compare
   await expect.element(open).toBeEnabled()
   app.creationJob.adopt(second)
   await expect.element(open).toBeDisabled()
+})
+
+// Comes last: what its page learns of the AI would keep the next ones from starting.
+test('photos that arrive for one creation call nobody away from another that they look at since', async () => {
+  const imageLimit = { code: 'image-limit', kind: 'plan', provider: 'api', total: 2, missing: [1] }
+  const stopped = (id: string) => ({
+    job: { id, status: 'needsReview', draftId: `of-${id}`, imageLimit, missingPhotos: 1 },
+    draft: aDraft(`of-${id}`, [id, 'Two']),
+  })
+  service['public-adapt?jobId=c1'] = () => stopped('c1')
+  service['public-adapt?jobId=c2'] = () => stopped('c2')
+  service['drafts/of-c1'] = () => stopped('c1').draft
+  const filled = Promise.withResolvers<unknown>()
+  service['image-limit/fill'] = () => filled.promise
+  await app.commands.openCreation('c1')
+  const shown = await render(<StudioPage app={app} />)
+  await shown.getByRole('button', { name: /^Fotos der Vorlage/ }).click()
+  await expect.poll(() => bodiesOf('image-limit/fill')).toMatchObject([{ jobId: 'c1' }])
+  await app.commands.openCreation('c2')
+  // Its own photos can be chosen meanwhile.
+  await expect.element(shown.getByRole('button', { name: /^Fotos der Vorlage/ })).toBeEnabled()
+  filled.resolve({ draft: stopped('c1').draft })
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect([titles(), app.get().creation.studioView]).toEqual([[], 'progress'])
 })

@@ -28,7 +28,7 @@ import type { AppController, CreationCommands } from './app-types.ts'
 import { draftBrand } from './brand-facts.ts'
 import { buildBody, creationBody } from './creation-requests.ts'
 import { rememberView } from './navigation-commands.ts'
-import { isCreationWatched, showStudio, watchPage } from './studio-view.ts'
+import { isCreationWatched, planInView, showStudio, wantToSee, watchPage } from './studio-view.ts'
 
 const TEXTS_FOLLOW = 'Texte für diese Slideshow entstehen gerade. Versuche es danach noch einmal.'
 const VARIANTS_QUEUED = '{count} weitere Varianten entstehen und landen unter Entwürfe.'
@@ -140,8 +140,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
     const { page, creation } = app.get()
     const isSeen =
       page === 'studio' &&
-      creation.studioView === 'storyboard' &&
-      creation.storyboard !== null &&
+      planInView(creation) === request.storyboardId &&
       app.workspace.id === activeWorkspaceId()
     if (!request.storyboardId || isSeen) return false
     await startUnseen(request)
@@ -332,6 +331,8 @@ export function createCreationCommands(app: AppController): CreationCommands {
 
     async openCreation(jobId) {
       const isThere = watchPage(app)
+      const { editor } = app.get().draft
+      const isLast = wantToSee(jobId)
       const { job: followed } = creationJob.getState()
       const isFollowed = followed?.id === jobId
       // One that has ended is no longer followed: its draft may lie in the trash by now.
@@ -339,7 +340,8 @@ export function createCreationCommands(app: AppController): CreationCommands {
         try {
           const answer = await localRequest('public-adapt', null, jobId)
           await lastIsSent()
-          if (!isThere()) return
+          // Whoever has turned to another one since, or begun one, is not called back from it.
+          if (!isThere() || !isLast() || app.get().draft.editor !== editor) return
           const { job, draft, source, remix } = answer as Partial<CreationProgress>
           const steps = job ? creationSteps(job, job.missingPhotos) : []
           // Nothing is left to decide but what becomes of the slideshow.

@@ -11,7 +11,6 @@ import {
   stepHistory,
 } from '../../clients/page-history.ts'
 import { dropWishesBut, wishFor } from '../../clients/page-wishes.ts'
-import { shownStoryboard } from '../../clients/shown-storyboard.ts'
 import { readWorkspaceView, saveWorkspaceView, type WorkspaceView } from '../../clients/workspace-scope.ts'
 import { finishTyping } from '../../kit/finish-typing.ts'
 import { isWritingToAssistant } from '../../kit/text-entry.ts'
@@ -23,7 +22,7 @@ import { normalizePage } from '../navigation/pages.ts'
 import { loadStoredDraft } from '../open-draft/load-stored-draft.ts'
 import { briefFields, changeDraft } from '../open-draft/open-draft.ts'
 import type { AppController, AppState, CreationState, NavigationCommands, PageMove } from './app-types.ts'
-import { isCreationWatched } from './studio-view.ts'
+import { isCreationWatched, planInView } from './studio-view.ts'
 
 /** Settings sections with an entry of their own in the menu. */
 const DIRECT_SECTIONS = new Set(['brand', 'about', 'privacy', 'terms', 'help'])
@@ -210,8 +209,9 @@ function viewOf({ page, keyword, filters, draft, creation }: AppState): Workspac
   return { page, keyword, filters, draftId: openId, ...brief, ...(page === 'studio' && planOf(creation)) }
 }
 
-function planOf({ studioView, storyboard }: CreationState): Pick<WorkspaceView, 'storyboard'> {
+function planOf(creation: CreationState): Pick<WorkspaceView, 'storyboard'> {
+  const { studioView, storyboard } = creation
   if (studioView !== 'storyboard' || !storyboard) return {}
-  const { kind, brief, options, record } = storyboard
-  return { storyboard: { kind, brief, options, id: shownStoryboard() ?? record?.id } }
+  const { kind, brief, options } = storyboard
+  return { storyboard: { kind, brief, options, id: planInView(creation) } }
 }

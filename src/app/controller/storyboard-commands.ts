@@ -15,6 +15,7 @@ import type { ReferencePost } from '../../features/frame/screen-props.ts'
 import { getCurrentLocale } from '../../locales/translate.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
+import { textForm } from '../../models/core/text.ts'
 import { normalizeCreatorFormat } from '../../models/creator/creator-formats.ts'
 import { isSameIdea, wholeIdea } from '../../models/creator/same-idea.ts'
 import { previewSlideCount, slidePreviews } from '../../models/references/reference-media.ts'
@@ -28,7 +29,7 @@ import { briefFields, isBriefStarted } from '../open-draft/open-draft.ts'
 import { aiIsReady } from './ai-readiness.ts'
 import type { AppController, StoryboardCommands, StoryboardScreen } from './app-types.ts'
 import { brandFacts, draftBrand } from './brand-facts.ts'
-import { showStudio, watchPage } from './studio-view.ts'
+import { showStudio, wantToSee, watchPage } from './studio-view.ts'
 
 const LOOK_LIMIT_MS = 3000
 
@@ -85,8 +86,9 @@ export function createStoryboardCommands(app: AppController): StoryboardCommands
 
     async resumeStoryboard(storyboard) {
       const isThere = watchPage(app)
+      const isLast = wantToSee(storyboard.id)
       const source = storyboard.kind === 'remix' ? await storyboardSource(app, storyboard) : null
-      if (!isThere()) return
+      if (!isThere() || !isLast()) return
       takeWritten(storyboard.id)
       openStoryboard({
         kind: storyboard.kind,
@@ -152,7 +154,9 @@ export function createStoryboardCommands(app: AppController): StoryboardCommands
         const slideCount = storyboard.slides.length
         return commands.startCreation({ ...options, storyboardId: storyboard.id, idea, language, slideCount })
       }
-      const source = screen.source ?? (await storyboardSource(app, storyboard))
+      // Another one may be on the screen by now.
+      const isOwn = textForm(screen.source?.id) === textForm(storyboard.brief.sourceId)
+      const source = (isOwn && screen.source) || (await storyboardSource(app, storyboard))
       if (!source) {
         throw new AppError('Die Vorlage ist auf diesem Mac nicht mehr verfügbar.')
       }

@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react'
+import { shownStoryboard } from '../../clients/shown-storyboard.ts'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import { studioScreen } from '../navigation/navigation-model.ts'
 import { useAppState } from './app-store.ts'
@@ -32,6 +33,23 @@ function viewOf(
   // After a reload only the service knows that it is one.
   const remix = creation.remix || Boolean(result?.remix)
   return studioScreen({ ...creation, remix, job, error })
+}
+
+let wanted = { id: '' }
+
+/** Of several slideshows, creations and storyboards opened quickly, the last shows. Answers whether this one still is that. */
+export function wantToSee(id: string): () => boolean {
+  const wish = { id }
+  wanted = wish
+  return () => wanted === wish
+}
+
+export const isWantedLast = (id: string): boolean => wanted.id === id
+
+/** The storyboard on the screen, or the one that its person comes back to. None while it is first planned. */
+export function planInView({ studioView, storyboard }: CreationState): string | undefined {
+  if (studioView !== 'storyboard' || !storyboard) return undefined
+  return shownStoryboard() ?? storyboard.record?.id
 }
 
 /** Turns to the studio, with what it shows there. */

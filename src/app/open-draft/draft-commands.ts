@@ -22,7 +22,7 @@ import { openStoredSlides } from '../../models/slide/stored-slide.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
 import { emptyDraft } from '../controller/app-store.ts'
 import type { AppController, DraftCommands, OpenDraft } from '../controller/app-types.ts'
-import { shownComparison, watchPage } from '../controller/studio-view.ts'
+import { isWantedLast, shownComparison, wantToSee, watchPage } from '../controller/studio-view.ts'
 import { loadedAhead } from '../navigation/lazy-screen.ts'
 import { createDraftPositions } from '../navigation/navigation-model.ts'
 import { isInFront, leaveEditor, shownFor } from './late-answer.ts'
@@ -54,8 +54,6 @@ const translating = new Set<string>()
 export function createDraftCommands(app: AppController): DraftCommands {
   const { commands } = app
   const device = deviceStorage(app.workspace.id)
-  /** The slideshow that was asked for last. */
-  let wanted = { id: '' }
 
   function loadDraft(draft: Draft): void {
     const translation = { status: translating.has(draft.id) ? 'running' : 'idle' } as const
@@ -95,11 +93,10 @@ export function createDraftCommands(app: AppController): DraftCommands {
   function awaitFrom(isThere: () => boolean, id: string): () => boolean {
     const { editor } = app.get().draft
     const isInDialog = isModalOpen()
-    const wish = { id }
-    wanted = wish
+    const isLast = wantToSee(id)
     return () => {
       const isUnchanged = app.get().draft.editor === editor && isModalOpen() === isInDialog
-      return isThere() && isUnchanged && wanted === wish
+      return isThere() && isUnchanged && isLast()
     }
   }
 
@@ -138,7 +135,7 @@ export function createDraftCommands(app: AppController): DraftCommands {
       // What was typed, or answered, while it was read.
       if (hasUnsavedEdits(app.get()) && !(await commands.flushOpenDraft())) return
       // Of two slideshows opened quickly the second shows, and whoever went elsewhere meanwhile stays there.
-      if (!whole || wanted.id !== draft.id) return
+      if (!whole || !isWantedLast(draft.id)) return
       if (app.get().draft.editor !== editor || !isThere()) return
       loadDraft(whole)
     }
@@ -206,7 +203,7 @@ export function createDraftCommands(app: AppController): DraftCommands {
       const isAwaited = awaitFrom(isThere, id)
       try {
         const draft = await commands.readDraft(id)
-        if (wanted.id === id && isThere()) await openDraft(draft, opening)
+        if (isWantedLast(id) && isThere()) await openDraft(draft, opening)
       } catch (error) {
         const isGone = error instanceof AppError && error.status === 404
         if (isGone) commands.warn('Dieser Entwurf ist gerade nicht verfügbar.')
