@@ -127,6 +127,22 @@ test('a slide goes only after a yes, and only if it is still the one that was me
   expect(applied).toHaveBeenCalledOnce()
 })
 
+test.each([
+  { gone: 2, removed: [] },
+  { gone: 1, removed: [{ slide: 1 }] },
+])(
+  'of slides without words, the one that was meant goes, though its person removed $gone meanwhile',
+  async ({ gone, removed }) => {
+    slides = slides.map(({ slide }) => ({ slide, title: '', body: '', added: ['Neu'] }))
+    await run([['editor.removeSlide', { slide: 2 }]], () => {
+      keys = keys.filter((key) => key !== gone)
+      slides = slides.slice(0, 2)
+      return true
+    })
+    expect(applied.mock.calls.map(([, args]) => args)).toEqual(removed)
+  },
+)
+
 test('what was asked for a slide reaches it, though slides were moved and removed before the answer came', async () => {
   keys = [3, 2]
   const changes = [1, 2, 3].map((slide) => ({ slide, title: `Neu ${slide}` }))

@@ -933,10 +933,11 @@ async function editSlides({ type, args: given, ui, report }: Run): Promise<Actio
   // The cursor takes its time, in which its person may leave, and another window add, move or remove slides.
   const present = withPresentNumbers({ type, args: given, label: '' }, keys, editorSurface().slideKeys())
   if (isForGoneSlides(present)) throw changedMeanwhile()
-  const { args } = present
-  const slide = Number(args.slide) || 0
+  let { args } = present
   if (type === 'editor.removeSlide') {
+    const slide = Number(args.slide) || 0
     const slides = slidesOnScreen()
+    const shown = openSlideKeys()
     const meant = slides.length > 1 ? slides[slide - 1] : undefined
     // The editor says itself why there is nothing to remove.
     if (
@@ -944,7 +945,9 @@ async function editSlides({ type, args: given, ui, report }: Run): Promise<Actio
       !(await ui.consent({ kind: 'remove-slide', slide, text: textForm(meant.title || meant.body) }))
     )
       return { text: t('Die Slide bleibt.'), isDeclined: true }
-    if (meant && !isSameText(slidesOnScreen()[slide - 1], meant)) throw changedMeanwhile()
+    // Photos without words look alike: only its key tells it from the next one.
+    args = withPresentNumbers(present, shown, openSlideKeys()).args
+    if (meant && !isSameText(slidesOnScreen()[Number(args.slide) - 1], meant)) throw changedMeanwhile()
   }
 
   const withLogo = type === 'editor.addSlide' && args.logo === true
