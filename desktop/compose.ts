@@ -4,7 +4,7 @@ import { createPinterestPicker } from './pinterest/pinterest-picker.ts'
 import type { MainWindow, Program } from './program.ts'
 import { createPublishing } from './publisher/index.ts'
 import { createResearch } from './research/research-engine.ts'
-import { createResearchSession } from './research/research-session.ts'
+import { createResearchPlaces, createResearchSession } from './research/research-session.ts'
 import { createStudioMetrics } from './results/index.ts'
 
 /** What the parts that work in the window are given. */
@@ -26,5 +26,10 @@ export async function composeParts(context: PartsContext): Promise<void> {
   parts.studioMetrics = createStudioMetrics(context)
   parts.selectResearchSession = createResearchSession(context)
   parts.research = createResearch(context)
-  parts.pictures = createPinterestPicker({ owner: main.window, partition: main.stack.researchPartition })
+  const placeOf = createResearchPlaces(context)
+  parts.pictures = createPinterestPicker({
+    owner: main.window,
+    // Of several accounts, none may be chosen yet.
+    partition: (workspaceId) => placeOf({ workspaceId }).catch(main.stack.researchPartition),
+  })
 }

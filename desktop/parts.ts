@@ -105,7 +105,12 @@ export interface ResearchEngine {
 }
 
 export interface PicturePicker {
-  search(request: { query: string; boardUrl: string; page: number }): Promise<PictureSearch>
+  search(request: {
+    query: string
+    boardUrl: string
+    page: number
+    workspaceId: string
+  }): Promise<PictureSearch>
 }
 
 export interface Parts {

@@ -235,11 +235,12 @@ export function createBridgeHandlers(options: BridgeOptions): BridgeHandlers {
       return { started: Boolean(await parts.research.runUserInitiated()), reason: 'explicit-kick' }
     },
     pinterestSearch(request) {
-      const { query, boardUrl, page } = recordOf(request)
+      const { query, boardUrl, page, workspaceId } = recordOf(request)
       return present(parts.pictures).search({
         query: String(query ?? '').slice(0, 120),
         boardUrl: String(boardUrl ?? '').slice(0, 300),
         page: Number(page) || 0,
+        workspaceId: String(workspaceId ?? ''),
       })
     },
     startYouTubeLogin: (request) => youtube.start(request),

@@ -42,12 +42,13 @@ beforeAll(async () => {
   owner = new BaseWindow({ show: false })
   // The program knows its own agent since its first page.
   await new WebContentsView().webContents.loadURL('about:blank')
-  pictures = createPinterestPicker({ owner, partition: () => partition, settleMs: 200 })
+  pictures = createPinterestPicker({ owner, partition: async () => partition, settleMs: 200 })
 })
 afterAll(() => platforms.close())
 
 const search = async (changes: Partial<Parameters<PicturePicker['search']>[0]> = {}) => {
-  const { pins, ...rest } = await pictures.search({ query: 'tee', boardUrl: '', page: 0, ...changes })
+  const request = { query: 'tee', boardUrl: '', page: 0, workspaceId: 'main' }
+  const { pins, ...rest } = await pictures.search({ ...request, ...changes })
   return { ids: pins.map(({ id }) => Number(id) - 900_000), ...rest }
 }
 
@@ -83,8 +84,8 @@ test('whoever has no connection reads that, and nothing that a browser says of i
 
 test('once nobody looks for pictures any more, the page is closed, and comes back for the next search', async () => {
   const before = windows.size
-  const own = createPinterestPicker({ owner, partition: () => partition, settleMs: 10, keptMs: 50 })
-  const request = { query: 'tee', boardUrl: '', page: 0 }
+  const own = createPinterestPicker({ owner, partition: async () => partition, settleMs: 10, keptMs: 50 })
+  const request = { query: 'tee', boardUrl: '', page: 0, workspaceId: 'main' }
   await Promise.all([own.search(request), own.search({ ...request, page: 1 })])
   await expect.poll(() => windows.size).toBe(before)
   expect((await own.search({ ...request, page: 2 })).pins).toHaveLength(3)
@@ -95,6 +96,8 @@ test('another brand looks with its own sign-in, and nothing outlives the program
   partition = 'persist:kiln'
   expect(await search({ page: 1 })).toMatchObject({ ids: [1, 2, 3] })
   expect(windows.size).toBe(2)
+  const waiting = search({ page: 2 })
   owner.close()
+  await expect(waiting).rejects.toThrow()
   expect(windows.size).toBe(0)
 })

@@ -34,8 +34,8 @@ const SCROLL = 'scrollBy(0, Math.round(innerHeight * 1.6))'
 interface PickerOptions {
   /** The hidden window ends with this one: it must not keep the program alive. */
   owner: BaseWindow
-  /** Where the user is signed in to the picture platform; it changes with the brand. */
-  partition(): string
+  /** Where the brand is signed in to the picture platform: the research view may have been another one's since. */
+  partition(workspaceId: string): Promise<string>
   settleMs?: number
   keptMs?: number
 }
@@ -57,6 +57,8 @@ export function createPinterestPicker(options: PickerOptions): PicturePicker {
   owner.on('closed', dispose)
 
   function pageOf(wanted: string): Electron.WebContents {
+    // What was still waiting would open another one, for nobody.
+    if (owner.isDestroyed()) throw new Error(UNREACHABLE)
     if (hidden?.partition !== wanted || hidden.window.isDestroyed()) {
       dispose()
       hidden = { window: openHiddenWindow(wanted), partition: wanted }
@@ -69,12 +71,12 @@ export function createPinterestPicker(options: PickerOptions): PicturePicker {
     closing = setTimeout(dispose, keptMs).unref()
   }
 
-  async function searchNow({ query, boardUrl, page }: Parameters<PicturePicker['search']>[0]) {
+  async function searchNow({ query, boardUrl, page, workspaceId }: Parameters<PicturePicker['search']>[0]) {
     clearTimeout(closing)
     const isShort = isShortLink(boardUrl)
     const target = isShort ? boardUrl : boardUrl ? normalizeBoardUrl(boardUrl) : searchUrl(query)
     if (!target) throw new Error(NO_BOARD)
-    const contents = pageOf(partition())
+    const contents = pageOf(await partition(workspaceId))
     const run = (code: string) =>
       reached(contents.executeJavaScriptInIsolatedWorld(COLLECTOR_WORLD, [{ code }]), READ_LIMIT_MS)
 

@@ -34,8 +34,8 @@ export function selectResearchSession(
   return candidates[0]?.partition ?? ownPartition
 }
 
-/** Puts the research view where the brand of the request is signed in. */
-export function createResearchSession({ parts, main, settings }: PartsContext) {
+/** Finds where the brand of a request is signed in, and leaves the research view where it is. */
+export function createResearchPlaces({ parts, settings }: Pick<PartsContext, 'parts' | 'settings'>) {
   async function chosenAccount(brand: string): Promise<string | undefined> {
     const response = await fetch(`${settings.localOrigin}/api/workspaces`, {
       signal: AbortSignal.timeout(REQUEST_LIMIT_MS),
@@ -45,18 +45,25 @@ export function createResearchSession({ parts, main, settings }: PartsContext) {
     return workspaces.find(({ id }) => id === brand)?.channels?.tiktok || undefined
   }
 
-  return async ({ workspaceId, researchProfileId }: JsonRecord): Promise<WebContentsView> => {
-    parts.accounts?.cancelAccountPreflight()
+  return async ({ workspaceId, researchProfileId }: JsonRecord): Promise<string> => {
     const brand = String(workspaceId || 'main')
     const chosen = researchProfileId ? String(researchProfileId) : await chosenAccount(brand)
     const profiles = (await parts.accounts?.listAccountProfiles({ workspaceId: brand })) ?? []
     // A choice may outlive its account, as in a library that came without them. Then there is none to choose instead.
     const hasAccount = profiles.some(({ platform }) => platform === 'tiktok')
-    return main.stack.changeResearchPartition(
-      selectResearchSession(profiles, {
-        workspaceId: brand,
-        researchProfileId: hasAccount ? chosen : undefined,
-      }),
-    )
+    return selectResearchSession(profiles, {
+      workspaceId: brand,
+      researchProfileId: hasAccount ? chosen : undefined,
+    })
+  }
+}
+
+/** Puts the research view where the brand of the request is signed in. */
+export function createResearchSession(context: PartsContext) {
+  const { parts, main } = context
+  const placeOf = createResearchPlaces(context)
+  return async (request: JsonRecord): Promise<WebContentsView> => {
+    parts.accounts?.cancelAccountPreflight()
+    return main.stack.changeResearchPartition(await placeOf(request))
   }
 }

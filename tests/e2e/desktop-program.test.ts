@@ -13,9 +13,11 @@ let program: RunningProgram
 beforeAll(async () => {
   platforms = await startPlatformPages(
     ['www.tiktok.com', 'www.pinterest.com', 'www.instagram.com'],
-    (host, path) =>
-      `<title>${host}${path}</title><a id="away" href="https://example.com/">away</a>
-       <a id="pins" href="https://www.pinterest.com/login/">pins</a>`,
+    (host, path, cookies) =>
+      path.startsWith('/search/pins') && !cookies.includes('signedIn')
+        ? '<div role="dialog"><input type="password"></div>'
+        : `<title>${host}${path}</title><a id="away" href="https://example.com/">away</a>
+           <a id="pins" href="https://www.pinterest.com/login/">pins</a>`,
   )
   program = await startProgram({ switches: platforms.switches })
   await program.opened()
@@ -166,6 +168,19 @@ test('each brand is signed in for research in a place of its own, and always com
   await open('main', 'tea')
   expect(await run('research', 'document.cookie')).toBe('owner=main')
   await inPage('vazuvedDesktop.closeBrowser()')
+})
+
+test('a brand looks for pictures where it has signed in, whoever has used the research browser since', async () => {
+  const open = (address: string, brand: string) =>
+    inPage(`vazuvedDesktop.openBrowser('${address}', { workspaceId: '${brand}' })`)
+  await open('https://www.pinterest.com/login/', 'main')
+  await run('research', `document.cookie = 'signedIn=1; path=/'`)
+  await open('https://www.tiktok.com/search?q=pots', 'kiln')
+  await inPage('vazuvedDesktop.closeBrowser()')
+  const search = (brand: string) =>
+    inPage(`vazuvedDesktop.pinterestSearch({ query: 'tea', page: 0, workspaceId: '${brand}' })`)
+  expect(await search('main')).toMatchObject({ needsLogin: false })
+  expect(await search('kiln')).toMatchObject({ needsLogin: true })
 })
 
 test('an interface whose browser crashes comes back', async () => {

@@ -48,7 +48,7 @@ test('a link to a board opens it, also as a phone shares it and where words are 
   await page.getByRole('button', { name: 'Suchen' }).click()
   await expect
     .poll(() => pinterestSearch.mock.calls)
-    .toEqual([[{ boardUrl: 'https://pin.it/4abcDEF', page: 0 }]])
+    .toEqual([[{ boardUrl: 'https://pin.it/4abcDEF', page: 0, workspaceId: 'main' }]])
   await expect.element(page.getByRole('textbox', { name: 'Name der Sammlung' })).toHaveValue('')
 })
 

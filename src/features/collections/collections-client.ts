@@ -79,7 +79,9 @@ export async function searchPictures({ query, boardUrl, page = 0 }: PictureReque
     page: clamp(page, 0, 7),
   }
   const bridge = desktopBridge()
-  if (bridge?.pinterestSearch) return bridge.pinterestSearch(request)
+  if (bridge?.pinterestSearch) {
+    return bridge.pinterestSearch({ ...request, workspaceId: activeWorkspaceId() })
+  }
   const words = new URLSearchParams({
     q: request.query ?? request.boardUrl ?? '',
     page: String(request.page),

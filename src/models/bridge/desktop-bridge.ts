@@ -112,7 +112,12 @@ export interface DesktopBridge {
   linkPublicationPost(request: JsonRecord): Promise<JsonRecord>
 
   runPendingResearch(): Promise<{ started: boolean; reason: string }>
-  pinterestSearch(request: { query?: string; boardUrl?: string; page?: number }): Promise<PictureSearch>
+  pinterestSearch(request: {
+    query?: string
+    boardUrl?: string
+    page?: number
+    workspaceId?: string
+  }): Promise<PictureSearch>
   startYouTubeLogin(request: { workspaceId: string }): Promise<JsonRecord>
   getYouTubeOAuthStatus(request: { workspaceId: string; flowId: string }): Promise<JsonRecord>
   confirmYouTubeOAuth(request: {
