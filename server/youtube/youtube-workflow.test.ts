@@ -430,6 +430,19 @@ test('a Short that was released by itself is on its way while its account is loo
   expect(await isActive).toBe(true)
 })
 
+test('a Short that another post took over while its film was made is not sent by both', async () => {
+  const room = await openRoom()
+  const post = room.publication()
+  youtube.treatment.mood = ({ name }) => {
+    if (name.endsWith('/channels')) room.store.put('publication', { ...post, youtubeEnabled: false })
+    return undefined
+  }
+  await room.workflow.enqueue(post.id)
+  release(room, post)
+  await expect.poll(() => statusOf(room, post)).toBe('rendered')
+  expect(youtube.videos).toHaveLength(0)
+})
+
 test('a Short that fails after its owner took the stop back does not read as stopped', async () => {
   const room = await openRoom()
   const post = room.publication({ cancelledAt: new Date().toISOString() })
