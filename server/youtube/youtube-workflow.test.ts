@@ -713,6 +713,34 @@ test('a Short that YouTube keeps private is reported with its address, until its
   expect(youtube.videos).toHaveLength(1)
 })
 
+test('a Short that YouTube works on is looked at soon, also while an earlier private one is looked at each hour', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const room = await openRoom()
+  const send = async (imageHashes: string[]) => {
+    const post = room.publication({ imageHashes })
+    await room.workflow.enqueue(post.id)
+    release(room, post)
+    return post
+  }
+  youtube.treatment.isAudited = false
+  const hidden = await send(['hidden-1', 'hidden-2'])
+  await expect.poll(() => statusOf(room, hidden)).toBe('failed')
+  await room.workflow.recover()
+  await room.workflow.pump()
+  await vi.advanceTimersByTimeAsync(10_000)
+
+  Object.assign(youtube.treatment, { isAudited: true, readsUntilProcessed: 3 })
+  const next = await send(['next-1', 'next-2'])
+  await expect.poll(() => statusOf(room, next)).toBe('processing')
+  await expect
+    .poll(async () => {
+      await vi.advanceTimersByTimeAsync(10_000)
+      return statusOf(room, next)
+    })
+    .toBe('published')
+})
+
 // The service dies as it sends a request, or after YouTube has worked it off.
 test.each(['cut-before', 'killed'] as const)(
   'killed at every step (%s), the service never uploads twice, and its record says what is there',
