@@ -130,9 +130,13 @@ export function createMusicLibrary({
   const downloads = new Map<string, Promise<MusicFile>>()
 
   function tracks(): Promise<CatalogTrack[]> {
-    catalog ??= readFile(catalogPath, 'utf8').then((text) =>
-      usableCatalogTracks(recordOf(JSON.parse(text)).tracks),
-    )
+    catalog ??= readFile(catalogPath, 'utf8')
+      .then((text) => usableCatalogTracks(recordOf(JSON.parse(text)).tracks))
+      .catch((error) => {
+        // Such as during an update of the program: the next request reads it again.
+        catalog = undefined
+        throw error
+      })
     return catalog
   }
 

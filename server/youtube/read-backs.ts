@@ -71,7 +71,7 @@ interface ReadBacksOptions {
 
 /** Asks YouTube about uploaded videos until it has decided. Nothing here ever uploads, and nobody waits for it. */
 export function createReadBacks({ records, publisher, now }: ReadBacksOptions) {
-  let isScheduled = false
+  let next: { timer: NodeJS.Timeout; dueMs: number } | undefined
 
   async function sweep(): Promise<void> {
     const isDue = (record: Readonly<WorkRecord>) =>
@@ -133,7 +133,7 @@ export function createReadBacks({ records, publisher, now }: ReadBacksOptions) {
   }
 
   async function tick(): Promise<void> {
-    isScheduled = false
+    next = undefined
     await sweep().catch((error: unknown) =>
       console.error('YouTube status readback failed:', messageOf(error)),
     )
@@ -146,11 +146,12 @@ export function createReadBacks({ records, publisher, now }: ReadBacksOptions) {
     }
   }
 
-  /** One look at a time. It never keeps the service alive by itself. */
+  /** One look at a time, and a new Short waits for none that is hours away. It never keeps the service alive by itself. */
   function schedule(delayMs = soonMs): void {
-    if (isScheduled) return
-    isScheduled = true
-    setTimeout(() => void tick(), delayMs).unref()
+    const dueMs = performance.now() + delayMs
+    if (next && next.dueMs <= dueMs) return
+    clearTimeout(next?.timer)
+    next = { timer: setTimeout(() => void tick(), delayMs).unref(), dueMs }
   }
 
   return { sweep, schedule, settleInterrupted }

@@ -77,6 +77,18 @@ test('a deleted Short is made anew once, with other music, and the first one sta
   expect(statusOf(source.id)()).toBe('published')
 })
 
+test('what became of its post while the new music was fetched stays', async () => {
+  const licensedMusic = async () => {
+    room.store.put('publication', { ...source, status: 'publishing' })
+    return music
+  }
+  await recreateDeletedShort({ ...parts(), licensedMusic }, source.id, confirmed())
+  expect(room.store.get('publication', source.id)).toMatchObject({
+    status: 'publishing',
+    youtubeDeletionReport: { providerVideoId: youtube.videos[0]?.id },
+  })
+})
+
 const refusals: [string, JsonRecord, string][] = [
   ['without a word on the deletion', { deletedConfirmed: undefined }, 'Bestätige zuerst'],
   ['for another version', { fingerprint: 'earlier' }, 'gehört nicht zu dieser'],

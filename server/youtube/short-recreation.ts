@@ -62,9 +62,11 @@ export async function recreateDeletedShort(
   const imagePaths = await copySlides(data, source, id)
   const publication = recreated({ id, source, receipt, music, imagePaths, now: now() })
   store.put('publication', publication)
-  if (!source.youtubeDeletionReport) {
+  // Fetching the music took a while, and its other channels may have gone on.
+  const current = parts.publicationOf(source.id)
+  if (current && !current.youtubeDeletionReport) {
     store.put('publication', {
-      ...source,
+      ...current,
       youtubeDeletionReport: {
         reportedAt: now(),
         source: 'user',

@@ -232,7 +232,8 @@ export function createShortWork(parts: ShortWorkParts) {
     const { publicationId } = record
     const music = await makeVideo(record, publication)
     // Another post may have taken its Short since, and left it the reel.
-    if (record.renderOnly || publication.youtubeEnabled !== true) {
+    const { youtubeEnabled } = publicationOf(publicationId) ?? publication
+    if (record.renderOnly || youtubeEnabled !== true) {
       records.update(publicationId, { status: 'rendered', waitingReason: null })
       return
     }
@@ -272,6 +273,7 @@ export function createShortWork(parts: ShortWorkParts) {
         throw new AppError('Die freigegebenen Slides fehlen.')
       }
       await proceed(record, publication)
+      lockedSince.delete(publicationId)
     } catch (error) {
       if (waitsForKeychain(publicationId, error)) return lookAgainSoon()
       lockedSince.delete(publicationId)

@@ -430,6 +430,19 @@ test('a Short that was released by itself is on its way while its account is loo
   expect(await isActive).toBe(true)
 })
 
+test('a Short that another post took over while its film was made is not sent by both', async () => {
+  const room = await openRoom()
+  const post = room.publication()
+  youtube.treatment.mood = ({ name }) => {
+    if (name.endsWith('/channels')) room.store.put('publication', { ...post, youtubeEnabled: false })
+    return undefined
+  }
+  await room.workflow.enqueue(post.id)
+  release(room, post)
+  await expect.poll(() => statusOf(room, post)).toBe('rendered')
+  expect(youtube.videos).toHaveLength(0)
+})
+
 test('a Short that fails after its owner took the stop back does not read as stopped', async () => {
   const room = await openRoom()
   const post = room.publication({ cancelledAt: new Date().toISOString() })
@@ -698,6 +711,34 @@ test('a Short that YouTube keeps private is reported with its address, until its
   await room.workflow.pump()
   expect(statusOf(room, publication)).toBe('published')
   expect(youtube.videos).toHaveLength(1)
+})
+
+test('a Short that YouTube works on is looked at soon, also while an earlier private one is looked at each hour', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const room = await openRoom()
+  const send = async (imageHashes: string[]) => {
+    const post = room.publication({ imageHashes })
+    await room.workflow.enqueue(post.id)
+    release(room, post)
+    return post
+  }
+  youtube.treatment.isAudited = false
+  const hidden = await send(['hidden-1', 'hidden-2'])
+  await expect.poll(() => statusOf(room, hidden)).toBe('failed')
+  await room.workflow.recover()
+  await room.workflow.pump()
+  await vi.advanceTimersByTimeAsync(10_000)
+
+  Object.assign(youtube.treatment, { isAudited: true, readsUntilProcessed: 3 })
+  const next = await send(['next-1', 'next-2'])
+  await expect.poll(() => statusOf(room, next)).toBe('processing')
+  await expect
+    .poll(async () => {
+      await vi.advanceTimersByTimeAsync(10_000)
+      return statusOf(room, next)
+    })
+    .toBe('published')
 })
 
 // The service dies as it sends a request, or after YouTube has worked it off.

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import { openStreams } from '../../../tests/support/live-streams.ts'
+import { aSlide } from '../../../tests/support/video-projects.ts'
 import { YouTubeMusicPicker } from './YouTubeMusicPicker.tsx'
 
 afterEach(() => {
@@ -52,4 +53,27 @@ test('a track that somebody comes back to begins where they had let it begin', a
     await choice.selectOptions(id)
     expect(onPick.mock.lastCall?.[0]).toMatchObject({ track: { id }, excerptStart })
   }
+})
+
+test('proposed music stays where it began once the film is cut to it', async () => {
+  const excerptStart = ({ slides }: { slides: { videoDurationSeconds: number }[] }) =>
+    slides[0]!.videoDurationSeconds
+  vi.stubGlobal('fetch', async (_url: string, { body }: RequestInit) =>
+    Response.json({
+      tracks: [{ ...track, excerptStart: excerptStart(JSON.parse(String(body))) }],
+      recommendedId: 'm1',
+    }),
+  )
+  const onPick = vi.fn()
+  const pickerFor = (videoDurationSeconds: number) => {
+    const slides = [{ ...aSlide(), videoDurationSeconds }]
+    return (
+      <YouTubeMusicPicker draftId="d1" draft={{ title: 'Kaffee', musicMood: '', slides }} onPick={onPick} />
+    )
+  }
+  const page = await render(pickerFor(4))
+  await expect.poll(() => onPick.mock.calls.length).toBe(1)
+  await page.rerender(pickerFor(5))
+  await expect.poll(() => onPick.mock.calls.length).toBe(2)
+  expect(onPick.mock.lastCall?.[0].excerptStart).toBe(4)
 })

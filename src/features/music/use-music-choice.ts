@@ -32,10 +32,12 @@ export interface MusicPickerProps {
 interface Chosen {
   trackId: string | null
   excerptStart: number
-  isByUser: boolean
 }
 
-/** The tracks that fit a slideshow, and the one chosen among them. What the user chose stays while they edit. */
+/**
+ * The tracks that fit a slideshow, and the one chosen among them. It stays as it is while the slideshow is edited: a film
+ * that was cut to its beats would miss them.
+ */
 export function useMusicChoice({
   draftId,
   draft,
@@ -52,18 +54,17 @@ export function useMusicChoice({
   const chosen = useRef<Chosen>({
     trackId: initialSelection?.trackId ?? null,
     excerptStart: initialSelection?.excerptStart ?? 0,
-    isByUser: Boolean(initialSelection?.trackId),
   })
 
-  /** Where tracks were to begin: whoever tries another one, or presses theirs again, still has that. */
+  /** Where tracks began: whoever tries another one, or presses theirs again, still has that. */
   const [starts] = useState(() => new Map<string, number>())
 
-  const take = (track: MusicTrack, start: number, isByUser: boolean, isNew: boolean) => {
+  const take = (track: MusicTrack, start: number, isByUser: boolean) => {
     const next = { track, excerptStart: normalizeMusicExcerpt(start, track) }
-    if (isByUser) starts.set(track.id, next.excerptStart)
-    chosen.current = { trackId: track.id, excerptStart: next.excerptStart, isByUser }
+    starts.set(track.id, next.excerptStart)
+    chosen.current = { trackId: track.id, excerptStart: next.excerptStart }
     setPick(next)
-    onPick(next, isNew)
+    onPick(next, isByUser)
   }
 
   const request = musicRequest(draftId, draft)
@@ -77,13 +78,13 @@ export function useMusicChoice({
       if (signal.aborted) return
       const offer = await recommendMusic(draftId, request, signal)
       if (signal.aborted) return
-      const { trackId, excerptStart, isByUser } = chosen.current
+      const { trackId, excerptStart } = chosen.current
       const kept = offer.tracks.find(({ id }) => id === trackId)
       const track = kept ?? offer.tracks.find(({ id }) => id === offer.recommendedId) ?? offer.tracks[0]
       if (!track) throw new AppError('Keine Musik verfügbar.')
       setTracks(offer.tracks)
       setIsLoading(false)
-      take(track, kept && isByUser ? excerptStart : track.excerptStart, Boolean(kept) && isByUser, false)
+      take(track, kept ? excerptStart : track.excerptStart, false)
       onState?.('ready')
     } catch (failure) {
       if (signal.aborted) return
@@ -106,11 +107,11 @@ export function useMusicChoice({
   const { trackId: wishedId = null, excerptStart: wishedStart } = initialSelection ?? {}
   const follow = useEffectEvent(() => {
     const { trackId, excerptStart } = chosen.current
-    const wished = { trackId: wishedId, excerptStart: wishedStart ?? 0, isByUser: true }
+    const wished = { trackId: wishedId, excerptStart: wishedStart ?? 0 }
     if (busy || !wishedId || (wishedId === trackId && wished.excerptStart === excerptStart)) return
     chosen.current = wished
     const track = tracks.find(({ id }) => id === wishedId)
-    if (track) take(track, wished.excerptStart, true, false)
+    if (track) take(track, wished.excerptStart, false)
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: only a new choice counts
   useEffect(() => follow(), [wishedId, wishedStart])
@@ -121,7 +122,7 @@ export function useMusicChoice({
     error,
     pick,
     choose(track: MusicTrack, start: number = starts.get(track.id) ?? track.excerptStart) {
-      if (!busy) take(track, start, true, true)
+      if (!busy) take(track, start, true)
     },
   }
 }
