@@ -456,6 +456,19 @@ test('edits that stayed on the device are joined with what others changed since'
   expect(Object.values(stored)).toMatchObject([{ slides: [{ title: 'Mine' }, { title: 'Theirs' }] }])
 })
 
+test('edits that stayed on the device and meet others in the same words outlive what is written there next', async () => {
+  const base = aDraft('birds', ['Birds'])
+  const stored = storeDrafts({ ...aDraft('birds', ['Theirs']), updatedAt: 'theirs' })
+  service['drafts/birds'] = () => stored.birds
+  stashUnsavedDraft(localStorage, { ...base, basedOn: '', base, slides: aDraft('birds', ['Mine']).slides })
+  await app.commands.openDraftById('birds')
+  type('Theirs, longer')
+  await app.autosaver.flush()
+  ends.push(saveKeptEdits(app))
+  const titlesOf = ({ slides }: JsonRecord) => (slides as Slide[]).map(({ title }) => title).join()
+  await expect.poll(() => Object.values(stored).map(titlesOf)).toEqual(['Theirs, longer', 'Mine'])
+})
+
 test('edits that stayed on the device outlive a draft that is deleted for good elsewhere', async () => {
   app.commands.loadDraft(aDraft('d1', ['One']))
   type('Mine')
