@@ -1222,6 +1222,20 @@ test('a slideshow whose brand is left while it is made is saved there, and open 
   expect(Object.keys(stored)).toHaveLength(4)
 })
 
+test('a slideshow that is made in a brand that was left names that one, whatever else ends there meanwhile', async () => {
+  onTestFinished(() => setActiveWorkspace({ id: 'main', name: 'Loma' }))
+  service['state?parts='] = () => {
+    const brand = sent.at(-1)?.brand
+    return { since: null, tag: '1', fields: { drafts: [], settings: { brand } }, lists: {} }
+  }
+  service.drafts = (body) => ({ ...body, updatedAt: 'saved' })
+  setActiveWorkspace({ id: 'sea', name: 'Sea' })
+  // As after a download that took longer than its person stayed.
+  await app.commands.refresh()
+  app.update({ draft: { ...app.get().draft, slides: aDraft('new', ['Tea']).slides } })
+  expect((await app.commands.saveDraft()).brand).toBe('main')
+})
+
 test('another idea that is typed while texts are written waits in its own brand when that is left', async () => {
   const stored = storeDrafts(aDraft('earlier', ['Earlier']))
   const texts = Promise.withResolvers<unknown>()
