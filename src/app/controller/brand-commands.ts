@@ -16,8 +16,7 @@ export function createBrandCommands(app: AppController): BrandCommands {
   const first = takeFirstState(app.workspace.id)
   // What ends here after another brand was opened must not take that one for its own.
   const read =
-    first?.read ??
-    createStateReader((input, options) => workspaceFetch(input, options, app.workspace.id))
+    first?.read ?? createStateReader((input, options) => workspaceFetch(input, options, app.workspace.id))
   const parts = new Set<BrandPart>()
   const seen = new Map<string, Draft>()
   /** A part is wanted that nobody has asked for yet. */

@@ -60,7 +60,10 @@ export function createDraftCommands(app: AppController): DraftCommands {
     replaceEditor(app, draft.id, { ...storedFields(app, draft), translation, stored: draft })
     changeDraft(app, app.get().draft.editor, { savedSignature: openDraftSignature(app.get()) })
     const kept = unsavedFor(device, draft.id, draft)
-    if (!kept) return setAsideUnsaved(device, draft.id)
+    if (!kept) {
+      setAsideUnsaved(device, draft.id)
+      return
+    }
     adoptUnsaved(device, draft.id)
     changeDraft(app, app.get().draft.editor, {
       ...editedFields(app, draft, kept),
