@@ -3,7 +3,7 @@ import { readDraft } from '../../clients/draft-reads.ts'
 import { takeFirstState } from '../../clients/first-state.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { type BrandPart, createStateReader } from '../../clients/state-reader.ts'
-import { announceWorkspaceUpdate } from '../../clients/workspace-scope.ts'
+import { announceWorkspaceUpdate, workspaceFetch } from '../../clients/workspace-scope.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { draftCard } from '../../models/drafts/draft-card.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
@@ -14,7 +14,9 @@ const REMEMBERED_DRAFTS = 20
 
 export function createBrandCommands(app: AppController): BrandCommands {
   const first = takeFirstState(app.workspace.id)
-  const read = first?.read ?? createStateReader()
+  // What ends here after another brand was opened must not take that one for its own.
+  const read =
+    first?.read ?? createStateReader((input, options) => workspaceFetch(input, options, app.workspace.id))
   const parts = new Set<BrandPart>()
   const seen = new Map<string, Draft>()
   /** A part is wanted that nobody has asked for yet. */

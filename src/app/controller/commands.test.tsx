@@ -456,6 +456,19 @@ test('edits that stayed on the device are joined with what others changed since'
   expect(Object.values(stored)).toMatchObject([{ slides: [{ title: 'Mine' }, { title: 'Theirs' }] }])
 })
 
+test('edits that stayed on the device and meet others in the same words outlive what is written there next', async () => {
+  const base = aDraft('birds', ['Birds'])
+  const stored = storeDrafts({ ...aDraft('birds', ['Theirs']), updatedAt: 'theirs' })
+  service['drafts/birds'] = () => stored.birds
+  stashUnsavedDraft(localStorage, { ...base, basedOn: '', base, slides: aDraft('birds', ['Mine']).slides })
+  await app.commands.openDraftById('birds')
+  type('Theirs, longer')
+  await app.autosaver.flush()
+  ends.push(saveKeptEdits(app))
+  const titlesOf = ({ slides }: JsonRecord) => (slides as Slide[]).map(({ title }) => title).join()
+  await expect.poll(() => Object.values(stored).map(titlesOf)).toEqual(['Theirs, longer', 'Mine'])
+})
+
 test('edits that stayed on the device outlive a draft that is deleted for good elsewhere', async () => {
   app.commands.loadDraft(aDraft('d1', ['One']))
   type('Mine')
@@ -1207,6 +1220,20 @@ test('a slideshow whose brand is left while it is made is saved there, and open 
   await once
   expect(app.get().draft).toMatchObject({ ...french, slides: [] })
   expect(Object.keys(stored)).toHaveLength(4)
+})
+
+test('a slideshow that is made in a brand that was left names that one, whatever else ends there meanwhile', async () => {
+  onTestFinished(() => setActiveWorkspace({ id: 'main', name: 'Loma' }))
+  service['state?parts='] = () => {
+    const brand = sent.at(-1)?.brand
+    return { since: null, tag: '1', fields: { drafts: [], settings: { brand } }, lists: {} }
+  }
+  service.drafts = (body) => ({ ...body, updatedAt: 'saved' })
+  setActiveWorkspace({ id: 'sea', name: 'Sea' })
+  // As after a download that took longer than its person stayed.
+  await app.commands.refresh()
+  app.update({ draft: { ...app.get().draft, slides: aDraft('new', ['Tea']).slides } })
+  expect((await app.commands.saveDraft()).brand).toBe('main')
 })
 
 test('another idea that is typed while texts are written waits in its own brand when that is left', async () => {

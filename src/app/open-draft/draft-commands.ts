@@ -36,7 +36,7 @@ import {
   receive,
 } from './open-draft.ts'
 import { deviceStorage } from './saving-commands.ts'
-import { adoptUnsaved, type DraftPayload, joinStored, unsavedFor } from './unsaved-drafts.ts'
+import { adoptUnsaved, type DraftPayload, joinStored, setAsideUnsaved, unsavedFor } from './unsaved-drafts.ts'
 
 const IN_TRASH = 'Dieser Entwurf liegt im Papierkorb. Stelle ihn wieder her, um ihn zu öffnen.'
 const NOT_TRANSLATED = 'Die Übersetzung ist fehlgeschlagen.'
@@ -60,7 +60,10 @@ export function createDraftCommands(app: AppController): DraftCommands {
     replaceEditor(app, draft.id, { ...storedFields(app, draft), translation, stored: draft })
     changeDraft(app, app.get().draft.editor, { savedSignature: openDraftSignature(app.get()) })
     const kept = unsavedFor(device, draft.id, draft)
-    if (!kept) return
+    if (!kept) {
+      setAsideUnsaved(device, draft.id)
+      return
+    }
     adoptUnsaved(device, draft.id)
     changeDraft(app, app.get().draft.editor, {
       ...editedFields(app, draft, kept),

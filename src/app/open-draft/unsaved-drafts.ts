@@ -107,6 +107,17 @@ export function adoptUnsaved(storage: MaybeStorage, draftId: string): void {
   }
 }
 
+/** Edits that can't go into their draft any more wait to become one of their own: no save of that draft drops them. */
+export function setAsideUnsaved(storage: MaybeStorage, draftId: string): void {
+  const entries = unsavedDrafts(storage)
+  const isMeant = (entry: UnsavedDraft) => entry.key === draftKey(draftId) && isOwn(entry)
+  if (!entries.some(isMeant)) return
+  write(
+    storage,
+    entries.map((entry) => (isMeant(entry) ? { ...entry, keptBy: '' } : entry)),
+  )
+}
+
 /** The edits kept for a draft, joined with those in `stored`, the service's copy. */
 export function unsavedFor(
   storage: MaybeStorage,
