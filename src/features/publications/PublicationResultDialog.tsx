@@ -54,7 +54,7 @@ export default function PublicationResultDialog({
   const [newest, setNewest] = useState<ListedPublication | null>(null)
   const [notResumed, setNotResumed] = useState<NotResumed>()
   const { resuming, resume } = useResume({ show: setNewest, fail: setNotResumed })
-  const isStarting = resuming === currentId
+  const isStarting = resuming.includes(currentId)
 
   const isSending = publications.some(({ status }) => status === 'publishing')
   useEffect(() => {

@@ -117,6 +117,11 @@ test('while one post goes on, the page of another one says nothing of it, and of
   await screen.rerender(result('other'))
   await expect.element(resume).toBeVisible()
   expect(news.elements()).toEqual([])
+  await resume.click()
+  await expect.element(news).toBeVisible()
+  await screen.rerender(result('one'))
+  await expect.element(news).toBeVisible()
+  expect(resume.elements()).toEqual([])
 })
 
 test.each([

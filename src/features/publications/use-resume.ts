@@ -37,12 +37,12 @@ interface ResumeOptions {
 
 /** Lets one channel go on that stopped before anything was sent. */
 export function useResume({ show, fail }: ResumeOptions) {
-  /** The id of the publication that is under way. */
-  const [resuming, setResuming] = useState('')
+  /** The ids of the publications that are under way. */
+  const [resuming, setResuming] = useState<readonly string[]>([])
 
   async function resume(publication: ListedPublication, channel: string): Promise<void> {
     const { id } = publication
-    if (resuming === id) return
+    if (resuming.includes(id)) return
     const say = (why: string) => fail({ of: id, channel, why })
     const workspaceId = activeWorkspaceId()
     const input = resumePublicationRequest(publication, channel, workspaceId)
@@ -54,7 +54,7 @@ export function useResume({ show, fail }: ResumeOptions) {
     if (!publish) return say(NOT_HERE)
     const isCurrent = () => activeWorkspaceId() === workspaceId
     const tell = (change: () => void) => isCurrent() && change()
-    setResuming(id)
+    setResuming((others) => [...others, id])
     say('')
     let isStored = false
     try {
@@ -92,7 +92,7 @@ export function useResume({ show, fail }: ResumeOptions) {
     } finally {
       // Until the list knows what became of it, the post would offer the same step again.
       await refreshPublicationHistory(workspaceId).catch(() => {})
-      setResuming((current) => (current === id ? '' : current))
+      setResuming((all) => all.filter((other) => other !== id))
     }
   }
   return { resuming, resume }
