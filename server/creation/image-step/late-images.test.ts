@@ -9,18 +9,25 @@ import type { RemixServices, StickerLane } from '../remix-services.ts'
 import { createLateImages } from './late-images.ts'
 import { createRunDraft } from './run-draft.ts'
 
-test('a late picture reaches its slide, though an editor that knew nothing of it has saved the slideshow', async () => {
+test.each([
+  { of: 'an idea', scenes: ['a window', 'a cup', 'a door'] },
+  // Each is drawn after its own original, with the same words.
+  { of: 'an own version', scenes: Array<string>(3).fill('the attached photo'), originals: [0, 1, 2] },
+])('a late picture of $of reaches its slide, though an editor that knew nothing of it has saved the slideshow', async ({
+  scenes,
+  originals = [],
+}) => {
   const store = openDocumentStore({ file: ':memory:' })
   const now = () => '2026-03-02T08:00:00.000Z'
   const { draftOf, markOwed, fill } = createLateImages({
     core: { store, now } as CreationServices['core'],
     legible: async (slides) => [...slides],
   })
-  const scenes = ['a window', 'a cup', 'a door']
   const slides = scenes.map((imagePrompt, place) => ({
     title: `Schritt ${place}`,
     imagePrompt,
     image: place === 0 ? '/media/window.png' : '',
+    sourceIndex: originals[place],
   }))
   const job = { id: 'job', draftId: 'draft', preparation: { slides } } as unknown as CreationJob
   const read = () => draftOf(job) as Draft
