@@ -110,13 +110,28 @@ test('nothing is asked of an AI for a slideshow that was thrown away, be it in a
   expect(await refusals()).toEqual(Array(3).fill([409, 'draft-purged']))
 })
 
+test('a version whose pictures were cut off is finished once its owner has chosen the missing photos', async () => {
+  await start({ status: 'blocked' })
+  const progress = async () =>
+    (await service.request('/api/public-adapt?jobId=job-1', { headers: { Origin: service.url } })).body
+  const { job, draft } = await progress()
+  expect(job.status).toBe('blocked')
+  const slides = draft.slides.map((slide: object) => ({ ...slide, image: '/media/photo.jpg' }))
+  await service.request('/api/drafts', { body: { ...draft, slides } })
+  // So its page offers what it offers of every finished one.
+  expect((await progress()).job.status).toBe('completed')
+  expect(await ask('variant', { variant: 1 })).toMatchObject({ status: 200, body: { variant: 1 } })
+  expect(await ask('rewrite', { variant: 1, slides: [1] })).toMatchObject({ body: { draftUpdated: true } })
+  expect((await ask('image', { index: 0 })).body.error).not.toBe('Der Entwurf ist noch nicht fertig.')
+})
+
 test('a text chosen while the pictures are made waits for the draft', async () => {
   await start({ status: 'running', draftId: null })
   expect((await ask('variant', { variant: 1 })).body).toEqual({ draft: null, variant: 1, pending: true })
 })
 
 test('what can not be done is refused in plain words', async () => {
-  await start({ status: 'blocked' })
+  await start({ status: 'running' })
   const cases: [path: string, body: object, status: number, error: string][] = [
     ['variant', { variant: -1 }, 400, 'Diese Variante gibt es nicht.'],
     ['variant', { variant: 2 }, 400, 'Diese Variante gibt es nicht.'],

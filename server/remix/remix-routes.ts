@@ -255,9 +255,8 @@ function variantOf(job: CreationJob, value: unknown): number {
   throw new AppError('Diese Variante gibt es nicht.')
 }
 
-function hasEnded({ status }: CreationJob): boolean {
-  return status === 'completed' || status === 'needsReview'
-}
+/** Also one that was cut off: its owner may have given the slideshow its last photos. */
+const hasEnded = (job: CreationJob): boolean => !isOpenCreation(job)
 
 /** The words are there, the pictures aren't yet: what is chosen now is what the draft will say. */
 function areTextsReady(job: CreationJob): boolean {

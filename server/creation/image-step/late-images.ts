@@ -132,11 +132,17 @@ function owedPlaces(slides: readonly Slide[], { id, preparation }: CreationJob):
       take(position, Number(imagePending?.slice(id.length + 1)))
     }
   })
-  // After an earlier end the marks are gone. A slide is known by what its picture was to show, else by its place.
+  // After an earlier end the marks are gone. A slide is known by its original, by what its picture was to show, or by its
+  // place.
   const isEmpty = (slide: Slide) => !hasOwnImage(slide) && slide.design?.imagePlacement !== 'none'
   const shows = (slide: Slide, place: number) =>
     clipText(prepared[place]?.imagePrompt ?? '', 3000) === slide.imagePrompt
   const rules = [
+    // Own versions order all of their pictures with the same words.
+    ({ sourceIndex }: Slide) =>
+      sourceIndex === undefined
+        ? undefined
+        : [...free, ...prepared.keys()].find((place) => prepared[place]?.sourceIndex === sourceIndex),
     (slide: Slide, position: number) => (free.has(position) && shows(slide, position) ? position : undefined),
     // A copied slide shows the same picture as the other.
     (slide: Slide) =>

@@ -1,6 +1,7 @@
 import { AppError } from '../../../src/models/core/app-error.ts'
 import { deepEqual } from '../../../src/models/core/deep-values.ts'
 import { oneLine } from '../../../src/models/core/text.ts'
+import { isOpenCreation } from '../../../src/models/creation/creation-job.ts'
 import { normalizeNativeImages } from '../../../src/models/creation/native-images.ts'
 import { isFreeformIdea } from '../../../src/models/creator/creator-presentation.ts'
 import { hasOwnIdea, pictureOrder } from '../../../src/models/creator/picture-scene.ts'
@@ -47,7 +48,7 @@ export function createRegeneration({ services, records, importPicture }: Regener
 
   const regenerateImage: RegenerateImage = async ({ jobId, index, hint, signal }) => {
     const job = records.find(jobId)
-    if (!job?.draftId || (job.status !== 'completed' && job.status !== 'needsReview')) {
+    if (!job?.draftId || isOpenCreation(job)) {
       throw new AppError('Der Entwurf ist noch nicht fertig.', { status: 409 })
     }
     const slides = job.preparation?.slides ?? []
