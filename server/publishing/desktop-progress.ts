@@ -11,7 +11,7 @@ import type {
 } from '../../src/models/publishing/desktop-run.ts'
 import { isBeforeUpload } from '../../src/models/publishing/publication-evidence.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
-import type { ChannelState, PublicationStatus } from '../../src/models/publishing/publication-types.ts'
+import type { ChannelState } from '../../src/models/publishing/publication-types.ts'
 import { secretMatches } from '../core/callers.ts'
 import { assertReceiptAccount, boundHandle, validatePostUrl } from './account-binding.ts'
 import { channelStatusFor } from './channels/contract.ts'
@@ -216,6 +216,13 @@ export function createDesktopProgress(parts: PublisherParts) {
       ...noteEvent(event),
       ...(state.cancelled ? { cancelledAt: now } : {}),
     }
+    const isLeft = (claimed: SlideshowChannelId) => channels[claimed]?.status === 'ready'
+    // What its owner has let go on since does so, and at its time.
+    if (isOpenAgain(publication) && claimedChannels(publication).some(isLeft)) {
+      const waiting = publications.save(updated)
+      parts.supersedePreviews([waiting])
+      return waiting
+    }
     if (stopped !== 'published' && mayContinue(updated, event)) {
       return publications.save({
         ...updated,
@@ -324,12 +331,14 @@ function closedRun(now: string): Partial<StoredPublication> {
   }
 }
 
+const isOpenAgain = ({ status }: StoredPublication) => status === 'ready' || status === 'scheduled'
+
 function takesLate(
-  { status, transport }: StoredPublication,
+  publication: StoredPublication,
   event: Partial<ProgressEvent>,
   state: ChannelState,
 ): boolean {
-  const isOpenAgain = (['ready', 'scheduled'] as PublicationStatus[]).includes(status)
+  const { status, transport } = publication
   const isStopped = status === 'uncertain' || status === 'blocked'
   // Its owner's stop is the reason, not what the run met with afterwards.
   if (event.status === 'blocked' && state.cancelled) return false
@@ -338,7 +347,7 @@ function takesLate(
     event.status === 'blocked' && state.status === 'uncertain' && state.recoveryPreviousStatus === 'preparing'
   return (
     transport === 'desktop' &&
-    (isStopped || (isOpenAgain && event.status !== 'blocked')) &&
+    (isStopped || (isOpenAgain(publication) && event.status !== 'blocked')) &&
     (isAnswered || Boolean(event.status && lateResults[event.status]?.includes(state.status)))
   )
 }

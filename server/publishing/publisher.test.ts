@@ -652,6 +652,23 @@ test('after a restart, late results count, but open nothing that may have been s
   expect(state()).toMatchObject({ status: 'uncertain', channels: { tiktok: { status: 'uncertain' } } })
 })
 
+test('a late result leaves the time of the other channel', async () => {
+  const publication = await prepare()
+  const { id } = publication
+  const claim = room.claim(publication)
+  report(claim, 'instagram', 'submitting')
+  room.restart()
+  const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
+  const { reviewToken } = room.store.get<StoredPublication>('publication', id)!
+  const planned = room.publisher.schedule(id, { reviewToken, scheduledAt, mode: 'auto-at-slot' })
+  expect([planned.status, planned.resumeChannels]).toEqual(['scheduled', ['tiktok']])
+  expect(report(claim, 'instagram', 'published', proof('instagram'))).toMatchObject({
+    status: 'scheduled',
+    scheduledAt,
+    channels: { instagram: { status: 'published' }, tiktok: { status: 'ready' } },
+  })
+})
+
 test('a run that still goes on may send what it has left', async () => {
   const claim = room.claim(await prepare())
   report(claim, 'instagram', 'submitting')
@@ -1196,6 +1213,31 @@ test('a reel that is sent again as a carousel goes out where Instagram offers no
     contentReviewed: true,
   })
   expect(again.nativeOptions).toMatchObject({ disclosureMode: 'label', instagramMusicOptional: true })
+})
+
+test('what turns up while it is prepared to be sent again does not go out twice', async () => {
+  const { id, fingerprint, ...reel } = await prepare({ channels: ['instagram'], instagramMediaType: 'reel' })
+  const claim = room.claim({ id, ...reel })
+  for (const status of ['submitting', 'uncertain']) report(claim, 'instagram', status)
+  // Others have their pictures made.
+  const areMade = Promise.withResolvers<void>()
+  for (let place = 1; place <= 4; place++) void encode(() => areMade.promise)
+  const asked = room.publisher.republish(id, {
+    workspaceId: 'main',
+    fingerprint,
+    requestId: crypto.randomUUID(),
+    channels: ['instagram'],
+    instagramMediaType: 'carousel',
+    confirm: 'REPUBLISH_SELECTED_CHANNELS',
+    contentReviewed: true,
+    knownUntil: newsUntil(room.publisher.history()),
+  })
+  await expect.poll(() => readdir(join(room.data, 'publications'))).toHaveLength(2)
+  const found = proof('instagram', { signal: 'verified-post', contentMatched: true })
+  room.publisher.reconcile(id, { platform: 'instagram', fingerprint, workspaceId: 'main', ...found })
+  areMade.resolve()
+  const again = await asked
+  expect(() => room.claim(again)).toThrow('Kein doppelter Versand.')
 })
 
 test('a republish takes the approved files to the account that is chosen now', async () => {

@@ -259,6 +259,9 @@ export function createRepublish({ data, publications, video, preparations }: Pub
           }
         : accountsOf(source)
     assertNotThere({ ...source, accountTargets }, request)
+    // What goes out or turns up from here on, its person doesn't know of.
+    const known = publications.deliveries()
+    const record = republished(id, request, accountTargets, publications.now())
     const offered = availableChannels(source)
     if (!channels.every((channel) => offered.includes(channel))) {
       throw new AppError('Der gespeicherte Beitrag enthält nicht alle ausgewählten Kanäle.')
@@ -276,10 +279,9 @@ export function createRepublish({ data, publications, video, preparations }: Pub
         changed: 'Die freigegebenen Originalbilder stimmen nicht mit dem Nachweis überein.',
       })
     }
-    const record = republished(id, request, accountTargets, publications.now())
     const images = await copyImages({ source, folder, masters, request, data })
     const prepared = { ...record, imagePaths: masters, ...images }
-    const republishRepeats = repeatedDeliveries(publications.deliveries(), prepared, social)
+    const republishRepeats = repeatedDeliveries(known, prepared, social)
     return commit({ ...prepared, republishRepeats })
   }
 

@@ -193,8 +193,8 @@ export class PublisherWorld {
   private readonly gone = new Set<string>()
   /** Where each post was to go at first, by its id. */
   private readonly reviewed = new Map<string, Partial<Record<string, string>>>()
-  /** Posts with a time, and the channels that they had then. */
-  private plans = new Map<string, readonly SlideshowChannelId[]>()
+  /** Posts with a time, with the channels that they had then, and their last start. */
+  private plans = new Map<string, Pick<StoredPublication, 'startedAt'> & { channels: SlideshowChannelId[] }>()
   /** Posts whose time was taken back. */
   private readonly lifted = new Set<string>()
   /** Posts whose owner asked for that, also when no answer came. */
@@ -558,6 +558,17 @@ export class PublisherWorld {
       throw new Killed()
     }
     if (this.chance(0.06)) await this.meddle()
+  }
+
+  /** What had yet to be sent gets a time, while the program may still report on the other channel. */
+  private async planRest(): Promise<void> {
+    const stopped = (await this.listed()).find(
+      (post) => post.status === 'uncertain' && postSteps(post).includes('plan'),
+    )
+    if (!stopped) return
+    this.say(`  ~ the rest of ${stopped.id.slice(0, 4)} is planned`)
+    await this.takeOffered(stopped, 'plan')
+    this.assertPlansKept()
   }
 
   /** A second window or a phone, in which the person edits, or presses something that is offered. */
@@ -1050,6 +1061,10 @@ export class PublisherWorld {
       throw new Stopped('TikTok-Upload-Seite wurde verlassen.')
     }
     await progress('submitting')
+    if (this.fault(0.08, 'the service restarts over the last button')) {
+      this.restart()
+      await this.planRest()
+    }
     await this.step()
     const receipt = this.click(platform, id)
     await this.step()
@@ -1497,9 +1512,17 @@ export class PublisherWorld {
       this.reviewed.set(id, Object.fromEntries(targets.map(([name, own]) => [name, own?.expectedHandle])))
     }
     for (const { id, channels, replacedBy, trashedAt, status, scheduledAt, startedAt } of publications) {
+      const plan = this.plans.get(id)
       const isTimeless = status === 'ready' && !scheduledAt && !startedAt && !this.calledOff.has(id)
+      const isHeldUp = (status === 'blocked' || status === 'uncertain') && startedAt === plan?.startedAt
       const lost =
-        this.plans.get(id)?.filter((channel) => replacedBy || isTimeless || !channels[channel]) ?? []
+        plan?.channels.filter(
+          (channel) =>
+            replacedBy ||
+            isTimeless ||
+            !channels[channel] ||
+            (isHeldUp && channels[channel].status === 'ready'),
+        ) ?? []
       for (const channel of trashedAt || this.lifted.has(id) ? [] : lost) {
         const account = this.reviewed.get(id)?.[channel]
         const hasOther = publications.some(
@@ -1514,7 +1537,9 @@ export class PublisherWorld {
       }
     }
     const planned = publications.filter(({ status }) => status === 'scheduled')
-    this.plans = new Map(planned.map((post) => [post.id, claimedChannels(post)]))
+    this.plans = new Map(
+      planned.map((post) => [post.id, { startedAt: post.startedAt, channels: claimedChannels(post) }]),
+    )
   }
 
   /** Nothing may be called sent that isn't there. */
