@@ -995,6 +995,15 @@ test('hands meet what they aim at', async () => {
   await page.getByRole('button', { name: 'Duplicate layer' }).click({ clickCount: 3, delay: 30 })
   await stored(title, ([slide]) => slide?.layers.length).toBe(7)
 
+  // Whoever types a number and goes on with the mouse has it all the same.
+  await onSlide(page, 'title').click()
+  await page.getByLabel('Width (%)').fill('70')
+  await drag(page, onSlide(page, 'title'), { x: 0, y: 30 })
+  await stored(title, ([slide]) => slide?.design?.titleWidth).toBe(0.7)
+  await page.getByLabel('Font size').last().fill('50')
+  await page.mouse.click(stage.x + 8, stage.y + 8)
+  await stored(title, ([slide]) => slide?.design?.titleFontSize).toBe(50)
+
   // Whoever clears the proposed idea for a picture writes their own, and not behind the old one.
   await tools.getByRole('button', { name: 'Image' }).click()
   await page.getByRole('button', { name: 'Create new' }).click()

@@ -1,7 +1,9 @@
 import type { AppController } from '../../src/app/controller/app-types.ts'
 import { createDraftSetters } from '../../src/app/open-draft/draft-setters.ts'
 import { answerSlide, answerSlides } from '../../src/app/open-draft/late-answer.ts'
+import type { EditorHistoryBinding } from '../../src/clients/use-editor-history.ts'
 import type { StudioEditorProps } from '../../src/features/frame/screen-props.ts'
+import type { ChangeDescription } from '../../src/models/editor/change-descriptions.ts'
 import type { EditorContext } from '../../src/models/editor/slide-operations.ts'
 import { createEditorCommands } from '../../src/screens/studio/editor-commands.ts'
 import type { EditorCommands, EditorState } from '../../src/screens/studio/editor-state.ts'
@@ -20,6 +22,8 @@ export interface EditorHands {
 export function openEditor(app: AppController): EditorHands {
   const { editor } = app.get().draft
   const { history } = editor
+  const retrace: EditorHistoryBinding<ChangeDescription>['retrace'] = (by, onRestore) =>
+    by < 0 ? history.undo(onRestore) : history.redo(onRestore)
   const setters = createDraftSetters(app, editor)
   let state = { selectedId: null, multi: [], publishChannels: [] } as unknown as EditorState
   const host = {
@@ -38,7 +42,7 @@ export function openEditor(app: AppController): EditorHands {
     update(patch: Partial<EditorState>) {
       state = { ...state, ...patch }
     },
-    history: () => history,
+    history: () => Object.assign(history, { retrace }),
   } as unknown as EditorHost
   const deck = createOpenDeck(host)
   const commands = createEditorCommands(host, deck)

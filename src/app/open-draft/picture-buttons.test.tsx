@@ -131,6 +131,24 @@ test('a picture that arrives while the one before it is cropped keeps its own cr
   expect([shown?.image, shown?.design?.imageCrop]).toEqual(['/media/new.png', undefined])
 })
 
+test('whoever takes back the crop of one photo keeps those that they have made since on other slides', () => {
+  const app = createApp({ id: 'main', name: 'Loma' })
+  const draft = aDraft('open', ['A', 'B'])
+  app.commands.loadDraft({ ...draft, slides: draft.slides.map((slide) => ({ ...slide, design: {} })) })
+  const { deck, draw, commands } = openEditor(app)
+  const start = commands.cropStart(deck.slides()[0]!)
+  for (const index of [0, 1]) {
+    commands.goTo(index)
+    commands.seal()
+    commands.updateDesign({ imageFocal: 'top' })
+    draw()
+  }
+  commands.goTo(0)
+  commands.cancelCrop(start)
+  draw()
+  expect(app.get().draft.slides.map(({ design }) => design?.imageFocal)).toEqual([undefined, 'top'])
+})
+
 test('whoever looks at an earlier state while a picture arrives can still redo what they wrote', async () => {
   const app = createApp({ id: 'main', name: 'Loma' })
   app.commands.loadDraft(aDraft('open', ['A', 'B']))

@@ -1,5 +1,8 @@
 import { useEffect, useMemo, useState } from 'react'
+import { useAnotherTry } from '../../clients/use-another-try.ts'
 import { whenIdle } from '../../clients/when-idle.ts'
+import { messageOf } from '../../models/core/app-error.ts'
+import { UNREACHABLE, UNREADABLE } from '../../models/core/unreachable.ts'
 import {
   backgroundSignature,
   type LuminanceSample,
@@ -28,11 +31,12 @@ function lightBehind(pixels: Uint8ClampedArray, box: Frame): LuminanceSample | n
   return known.get(place)!
 }
 
+/** Nothing where its photo can't be had just now. */
 async function sampleBackground(
   slide: Slide,
   index: number,
   deck: SlideLook,
-): Promise<Uint8ClampedArray | null> {
+): Promise<Uint8ClampedArray | null | undefined> {
   const { slides, theme, brand, language } = deck
   const drawn = document.createElement('canvas')
   const small = document.createElement('canvas')
@@ -45,8 +49,8 @@ async function sampleBackground(
     const context = small.getContext('2d', { willReadFrequently: true })!
     context.drawImage(drawn, 0, 0, WIDTH, HEIGHT)
     return context.getImageData(0, 0, WIDTH, HEIGHT).data
-  } catch {
-    return null
+  } catch (error) {
+    return [UNREACHABLE, UNREADABLE].includes(messageOf(error)) ? undefined : null
   } finally {
     // Gives the memory back at once.
     drawn.width = 0
@@ -68,7 +72,9 @@ export type BackgroundLuminance = (slideIndex: number, box: Frame) => LuminanceS
 export function useBackgroundLuminance(deck: SlideLook): BackgroundLuminance {
   const { slides, theme, image, brand, language } = deck
   const [passes, setPasses] = useState(0)
+  const { attempt, missed } = useAnotherTry()
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt measures what was missed
   useEffect(() => {
     let isCurrent = true
     let cancelIdle = () => {}
@@ -83,8 +89,10 @@ export function useBackgroundLuminance(deck: SlideLook): BackgroundLuminance {
         if (!signature || samples.has(signature)) continue
         await idle()
         if (!isCurrent) return
-        keepSample(signature, await sampleBackground(slide, index, { slides, theme, image, brand, language }))
-        learned = true
+        const found = await sampleBackground(slide, index, { slides, theme, image, brand, language })
+        if (found === undefined) missed()
+        else keepSample(signature, found)
+        learned ||= found !== undefined
       }
       if (isCurrent && learned) setPasses((count) => count + 1)
     }
@@ -94,7 +102,7 @@ export function useBackgroundLuminance(deck: SlideLook): BackgroundLuminance {
       clearTimeout(timer)
       cancelIdle()
     }
-  }, [slides, theme, image, brand, language])
+  }, [slides, theme, image, brand, language, attempt])
 
   return useMemo(
     () => (index, box) => {

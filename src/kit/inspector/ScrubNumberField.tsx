@@ -40,14 +40,17 @@ export function ScrubNumberField({
   const range = { step, min, max }
   const shown = typeof value === 'number' && Number.isFinite(value) ? value * scale : null
   const shownText = shown === null ? '' : writeNumber(roundToStep(shown, Math.min(step, 1)))
-  // What is being typed; null while the field follows the value.
-  const [typed, setTyped] = useState<string | null>(null)
+  // Null while the field follows the value. What the arrow keys have set is stored already, and may be changed since.
+  const [typed, setTyped] = useState<{ text: string; isStored: boolean } | null>(null)
 
   const scrubbing = useScrub({
     value: disabled ? null : shown,
     range,
     gesture,
-    onScrub: (next) => onChange(next / scale),
+    onScrub(next) {
+      setTyped(null)
+      onChange(next / scale)
+    },
   })
 
   const commit = (number: number) => {
@@ -58,8 +61,8 @@ export function ScrubNumberField({
     return next
   }
   const left = () => {
-    const number = readNumber(typed ?? '')
-    if (number !== null && typed !== shownText) commit(number)
+    const number = readNumber(typed?.text ?? '')
+    if (number !== null && !typed?.isStored && typed?.text !== shownText) commit(number)
     setTyped(null)
   }
   const keyPressed = (event: KeyboardEvent<HTMLInputElement>) => {
@@ -68,12 +71,14 @@ export function ScrubNumberField({
     if (event.key === 'Enter') leaveByEnter(field)
     else if (event.key === 'Escape') {
       event.stopPropagation()
-      setTyped(shownText)
+      setTyped(null)
       requestAnimationFrame(() => field.blur())
     } else if (direction) {
       event.preventDefault()
-      const start = readNumber(typed ?? '') ?? shown
-      if (start !== null) setTyped(writeNumber(commit(start + direction * step * (event.shiftKey ? 10 : 1))))
+      const start = readNumber(typed?.text ?? '') ?? shown
+      if (start === null) return
+      const next = commit(start + direction * step * (event.shiftKey ? 10 : 1))
+      setTyped({ text: writeNumber(next), isStored: true })
     }
   }
 
@@ -94,12 +99,9 @@ export function ScrubNumberField({
           spellCheck={false}
           aria-label={ariaLabel ?? (typeof label === 'string' ? label : undefined)}
           disabled={disabled}
-          value={typed ?? shownText}
-          onFocus={(event) => {
-            setTyped(shownText)
-            event.currentTarget.select()
-          }}
-          onChange={(event) => setTyped(event.target.value)}
+          value={typed?.text ?? shownText}
+          onFocus={(event) => event.currentTarget.select()}
+          onChange={(event) => setTyped({ text: event.target.value, isStored: false })}
           onBlur={left}
           onKeyDown={keyPressed}
         />

@@ -49,7 +49,7 @@ export function SwatchColorField({
     if (event.key === 'Enter') leaveByEnter(field)
     if (event.key !== 'Escape') return
     event.stopPropagation()
-    setTyped(currentText)
+    setTyped(null)
     requestAnimationFrame(() => field.blur())
   }
   const dots = (shown: readonly string[]) =>
@@ -86,10 +86,7 @@ export function SwatchColorField({
           autoComplete="off"
           spellCheck={false}
           value={typed ?? currentText}
-          onFocus={(event) => {
-            setTyped(currentText)
-            event.currentTarget.select()
-          }}
+          onFocus={(event) => event.currentTarget.select()}
           onChange={(event) => setTyped(event.target.value)}
           onBlur={() => {
             pick(parseHexColor(typed ?? ''))

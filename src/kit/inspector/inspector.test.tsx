@@ -72,6 +72,23 @@ test('typing, stepping and unreadable text', async () => {
   expect(log).toHaveLength(6)
 })
 
+test.each(['{Shift}', '{ArrowUp}'])(
+  'a number that is changed elsewhere after “%s” in its field stays so',
+  async (keys) => {
+    let value = 72
+    const size = () => <ScrubNumberField label="Size" value={value} onChange={(next) => (value = next)} />
+    const { rerender } = await render(size())
+    await field().click()
+    await userEvent.keyboard(keys)
+    await rerender(size())
+    // As by dragging a corner of the text, which leaves the focus where it is.
+    value = 90
+    await rerender(size())
+    await userEvent.tab()
+    expect(value).toBe(90)
+  },
+)
+
 test('Backspace after Enter takes what was typed, not the selected text of the slide', async () => {
   const slide = vi.fn()
   window.addEventListener('keydown', slide)

@@ -23,12 +23,13 @@ function photoOf({ design }: Slide): CropStart['photo'] {
   return { imageFocal, imagePlacement, imageCrop }
 }
 
-/** Whether two states of the deck differ in nothing but the place of a photo. */
-function isOnlyCropped(before: EditorSnapshot, after: EditorSnapshot): boolean {
+/** Whether two states of the deck differ in nothing but the place of this slide's photo. */
+function isOnlyCropped(before: EditorSnapshot, after: EditorSnapshot, index: number): boolean {
   const rest = ({ slides, ...look }: EditorSnapshot) => ({
     ...look,
-    slides: slides.map(({ design, ...slide }) => {
-      const { imageFocal, imagePlacement, imageCrop, ...others } = design ?? {}
+    slides: slides.map((slide, place) => {
+      if (place !== index) return slide
+      const { imageFocal, imagePlacement, imageCrop, ...others } = slide.design ?? {}
       return { ...slide, design: others }
     }),
   })
@@ -69,7 +70,7 @@ export function createCropCommands(
       const { history } = host.props().editor
       while (history.undoable > start.undoable) {
         const [now, before] = [history.current, history.beside(-1)?.state]
-        if (!now || !before || !isOnlyCropped(before, now)) break
+        if (!now || !before || !isOnlyCropped(before, now, deck.index())) break
         host.history().retrace(-1, deck.restore)
       }
       // Something else was changed since, which stays.

@@ -16,6 +16,7 @@ import {
 import { flushSync } from 'react-dom'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { useAnotherTry } from '../../../clients/use-another-try.ts'
+import { finishTyping } from '../../../kit/finish-typing.ts'
 import { Icon } from '../../../kit/Icon.tsx'
 import { LAYER_TYPE_LABELS, ROLE_LABELS } from '../../../models/editor/change-descriptions.ts'
 import {
@@ -41,7 +42,7 @@ import { hasCoarsePointer } from '../../../render/canvas.ts'
 import { themeTextAt } from '../../../render/legacy-slides.ts'
 import { fontLoadRevision, measureContext } from '../../../render/page-fonts.ts'
 import { SlideCanvas } from '../../../render/SlideCanvas.tsx'
-import { leaveStrip } from '../editor-shortcuts.ts'
+import { leaveStrip, SLIDE_TEXT } from '../editor-shortcuts.ts'
 import type { Editor } from '../editor-state.ts'
 import { fitElementFrame, textLength } from '../element-texts.ts'
 import { turnElement } from './element-gesture.ts'
@@ -84,6 +85,7 @@ export function SlideStage({
   const scale = useStageScale(stage)
   const gestures = useElementGestures(editor, stage)
   const marquee = useMarquee(editor, stage)
+  useNumbersStored(stage)
   const { live } = gestures
   const { cropDraft, editingId } = state
   const shown = live?.slide ?? slide
@@ -171,6 +173,21 @@ export function SlideStage({
       )}
     </div>
   )
+}
+
+/**
+ * A number beside the slide is stored once its field is left. A press on the slide goes on from it, and may take the
+ * field away. Texts are stored with each letter: whoever drags a handle may go on writing.
+ */
+function useNumbersStored(stage: RefObject<HTMLElement | null>): void {
+  useEffect(() => {
+    const element = stage.current!
+    const pressed = () => {
+      if (!document.activeElement?.matches(SLIDE_TEXT)) flushSync(finishTyping)
+    }
+    element.addEventListener('pointerdown', pressed, true)
+    return () => element.removeEventListener('pointerdown', pressed, true)
+  }, [stage])
 }
 
 /** Pixels of the page per pixel of the slide. */

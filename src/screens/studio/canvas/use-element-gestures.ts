@@ -115,6 +115,8 @@ export function useElementGestures(editor: Editor, stage: RefObject<HTMLElement 
     if (event.pointerType !== 'touch') ended(event)
     else if (event.pointerId === drag.current?.pointerId) drop()
   })
+  // An undo, or another window, may show another slide meanwhile.
+  const removed = useEffectEvent(drop)
   useLayoutEffect(() => {
     const listeners: [string, (event: globalThis.PointerEvent) => void][] = [
       ['pointermove', moved],
@@ -127,7 +129,7 @@ export function useElementGestures(editor: Editor, stage: RefObject<HTMLElement 
     return () => {
       for (const [type, listener] of listeners) window.removeEventListener(type, listener as EventListener)
       window.removeEventListener('pointerdown', pressedElsewhere, true)
-      cancelAnimationFrame(drag.current?.frame ?? 0)
+      removed()
     }
   }, [])
 
