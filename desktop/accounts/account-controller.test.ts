@@ -360,6 +360,17 @@ test('a fresh look relies on no page that is taken away meanwhile', async () => 
   await earlier
 })
 
+test.each(['inspectAccount', 'openAccount'] as const)(
+  'an account whose page holds a filled composer, which names nobody, is found signed in (%s)',
+  async (look) => {
+    const { id: profileId } = await signedIn('loma')
+    platforms.treatments.set('loma', 'building')
+    await accounts.openAccountPage({ profileId }, 'https://www.tiktok.com/')
+    platforms.treatments.clear()
+    expect(await accounts[look]({ profileId })).toMatchObject({ status: 'connected', handle: 'loma' })
+  },
+)
+
 test('a publication finds the view of its account, and background checks give way', async () => {
   const { id: profileId } = await signedIn('loma')
   await accounts.preflightAccounts({ canWarm })

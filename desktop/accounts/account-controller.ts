@@ -165,10 +165,8 @@ export function createAccountController(options: ControllerOptions): AccountCont
     const view = views.viewOf(profile)
     await fillView(profile, view)
     const found = await identify(profile, view)
-    // Whoever comes back from another account puts all pages away, this one, too.
-    const isAway = found.status === 'disconnected' && livePage(view) !== undefined
-    // The page on which somebody has just signed in may load for a minute, and says nothing before.
-    const saysNothing = isAway || found.error === NO_ANSWER
+    // Its own page may be gone by now, load for a minute, or be a composer, which doesn't say whose it is.
+    const saysNothing = livePage(view) !== undefined && (isInconclusive(found) || found.error === NO_ANSWER)
     return saysNothing ? lookAnew(profile, version) : adopt(profile, found, version)
   }
 
@@ -207,7 +205,8 @@ export function createAccountController(options: ControllerOptions): AccountCont
       const { view, isThere } = reopen(profile)
       const version = results.versionOf(profile.id)
       if (!isThere) await open(profile, view, ACCOUNT_LOGIN_URLS[profile.platform])
-      return settle(profile, await identify(profile, view), version)
+      const check = settle(profile, await identify(profile, view), version)
+      return check.isUnclear ? inspectNow({ profileId: profile.id, fresh: true }) : check
     },
 
     async openAccountPage(target, address, { keep = false } = {}) {

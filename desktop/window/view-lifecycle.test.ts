@@ -106,6 +106,10 @@ test('another research view takes the place of the old one, in front or behind',
   expect(lifecycle.replaceResearch(next)).toBe(research)
   expect(stack()).toBe('app next')
   expect(lifecycle.state().view).toBe(next)
+  // A search may begin while its person looks at an account.
+  lifecycle.show(one(), 'one')
+  lifecycle.replaceResearch(research)
+  expect(stack()).toBe('research app one')
 })
 
 test('nothing plays that the user does not look at, and nothing resumes by itself', async () => {

@@ -185,7 +185,7 @@ export function createViewLifecycle(options: ViewLifecycleOptions): ViewLifecycl
       detach(previous)
       researchView = view
       watch(view)
-      attachResearch()
+      moveBehindApp(view)
       if (foreground === 'research') show(view)
       return previous
     },
