@@ -1,4 +1,5 @@
 import { leaveWish, wishesLeftAlone } from '../../clients/ask-once.ts'
+import { keepIdea } from '../../clients/kept-idea.ts'
 import type { PlanWish } from '../../clients/lasting-plans.ts'
 import { wishFor } from '../../clients/page-wishes.ts'
 import { showToast } from '../../kit/toast-stack.ts'
@@ -13,6 +14,7 @@ import { loadedAhead } from '../navigation/lazy-screen.ts'
 import { bringHome, isInFront } from '../open-draft/late-answer.ts'
 import {
   BEING_TRANSLATED,
+  briefFields,
   changeDraft,
   draftPayload,
   isBriefStarted,
@@ -72,7 +74,12 @@ export function createTextCommands(app: AppController): TextCommands {
       return done
     } catch (error) {
       if (handle.signal.aborted) return false
-      if (app.get().draft.editor === editor && isInFront(app)) commands.fail(error)
+      const { draft } = app.get()
+      const isReplaced =
+        slides.length === 0 && draft.editor === editor && draft.topic.trim() !== asked.topic.trim()
+      // The next idea was typed in its place.
+      if (isReplaced) keepIdea(briefFields(asked), app.workspace.id)
+      if (draft.editor === editor && isInFront(app) && !isReplaced) commands.fail(error)
       // Whoever comes back to it would find the old texts, and no word why.
       else showToast({ name, message: messageOf(error), tone: 'error' })
       return false
@@ -149,7 +156,10 @@ export function createTextCommands(app: AppController): TextCommands {
       const { textWriter } = await textWriters()
       await textWriter(app, { ...app.get(), draft }).takeUpTexts(left, handle.signal)
     } catch (error) {
-      if (!handle.signal.aborted) showToast({ name: draft.topic, message: messageOf(error), tone: 'error' })
+      if (handle.signal.aborted) return
+      // Texts were asked for, and no pictures.
+      keepIdea({ ...briefFields(draft), generateImages: false }, app.workspace.id)
+      showToast({ name: draft.topic, message: messageOf(error), tone: 'error' })
     } finally {
       end(false)
     }
