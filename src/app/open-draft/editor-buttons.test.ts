@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import {
   type EditorHouse,
   type EditorWorld,
@@ -327,6 +327,35 @@ test('edits that arrived without an answer stay what they were, whatever others 
   await expect.poll(() => app.get().draft.slides[0]?.title).toBe('Mine, theirs')
   expect(await world.stored()).toBe('Mine, theirs, Two, Two')
   await world.close()
+})
+
+test('edits that were kept here, joined with those of others and saved without an answer come once', async () => {
+  const world = await house.open(['One', 'Two'])
+  onTestFinished(() => world.close())
+  const { app, hands, other } = world
+  const isBack = world.holds('everything')
+  hands.commands.duplicateSlide(1)
+  await app.autosaver.flush()
+  await app.commands.openDraft(other)
+  await changeElsewhere(world, ([first, ...others]) => [{ ...first!, title: 'Theirs' }, ...others])
+
+  const { fetch } = globalThis
+  let isLost = false
+  vi.stubGlobal('fetch', async (address: string, init?: RequestInit) => {
+    const answer = await fetch(address, init)
+    if (isLost || !answer.ok || init?.method !== 'POST' || !address.endsWith('/api/drafts')) return answer
+    isLost = true
+    throw new TypeError('Failed to fetch')
+  })
+  isBack()
+  const storedLater = () => {
+    world.holds('everything')()
+    return world.stored()
+  }
+  await expect.poll(storedLater).not.toContain('here')
+  vi.stubGlobal('fetch', fetch)
+  expect(isLost).toBe(true)
+  expect(await world.stored()).toBe('Theirs, Two, Two')
 })
 
 test('what another window saved shows once the connection is back, though only the list came through before', async () => {

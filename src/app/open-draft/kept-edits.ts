@@ -10,6 +10,7 @@ import {
   draftVersion,
   joinStored,
   retryUnsavedDrafts,
+  saveName,
 } from './unsaved-drafts.ts'
 
 const RETRY_MS = 15_000
@@ -71,16 +72,23 @@ export function saveKeptEdits(app: AppController): () => void {
   }
 }
 
-/** Saves edits together with what was stored since they began; null when both changed the same. */
-export async function saveJoined(payload: DraftPayload, workspaceId: string): Promise<Draft | null> {
+/**
+ * Saves edits together with what was stored since they began; null when both changed the same. The name stays that of
+ * the edits as they are kept: when the answer is lost, it tells that they have arrived.
+ */
+export async function saveJoined(
+  payload: DraftPayload,
+  workspaceId: string,
+  name = saveName(payload),
+): Promise<Draft | null> {
   try {
-    return await sendDraft(payload, workspaceId)
+    return await sendDraft(payload, workspaceId, name)
   } catch (error) {
     const stored = storedElsewhere(error)
     if (!stored) throw error
     const joined = joinStored(stored, payload)
     if (!joined || draftVersion(joined) === draftVersion(stored)) return joined && stored
-    return saveJoined({ ...joined, base: stored }, workspaceId)
+    return saveJoined({ ...joined, base: stored }, workspaceId, name)
   }
 }
 

@@ -163,10 +163,11 @@ export function createSavingCommands(app: AppController): SavingCommands {
 export function sendDraft(
   { base: _base, unanswered: _unanswered, ...draft }: DraftPayload,
   workspaceId: string,
+  name = saveName(draft),
 ): Promise<Draft> {
   return apiRequest<Draft>(
     'drafts',
-    { ...draft, saveName: saveName(draft) },
+    { ...draft, saveName: name },
     { workspaceId, timeoutMs: SAVE_TIMEOUT_MS },
   )
 }
