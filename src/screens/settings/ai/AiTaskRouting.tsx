@@ -74,6 +74,7 @@ export function AiTaskRouting({
     textModel: (preferences as Routing).textModel || selected?.model,
   }
   const routing: Routing = { ...stored, ...edits }
+  const isChanged = JSON.stringify(routing) !== JSON.stringify(stored)
   const edit = (change: Routing) => {
     setEdits((before) => ({ ...before, ...change }))
     setNotice('')
@@ -170,7 +171,8 @@ export function AiTaskRouting({
               {t(notice)}
             </p>
           )}
-          <Button busy={busy} onClick={() => void save()}>
+          {/* The speed above is saved at once: whoever expects the same here would go on paying for a key. */}
+          <Button look={isChanged ? 'primary' : 'neutral'} busy={busy} onClick={() => void save()}>
             {t(busy ? 'Wird gespeichert …' : 'Aufgaben speichern')}
           </Button>
         </div>
