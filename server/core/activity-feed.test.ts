@@ -287,6 +287,16 @@ test('an automation whose topics are used up says so once, and nothing of it is 
   expect(shown({ deletedAt: minutesAgo(1) })).toEqual([])
 })
 
+test('a test run that failed needs nobody once another one has gone well', () => {
+  const run = { automationId: 'tips', trigger: 'manual', topic: 'Tea' }
+  const failed = { ...run, id: 'r1', state: 'failed', error: { code: 'ai-key' }, updatedAt: minutesAgo(5) }
+  const shown = (...runs: JsonRecord[]) =>
+    feed({ automation: [{ id: 'tips', status: 'paused' }], 'automation-run': runs }).map(({ id }) => id)
+  expect(shown(failed)).toEqual(['automation-run:r1'])
+  const ready = { ...run, id: 'r2', state: 'ready', updatedAt: minutesAgo(2) }
+  expect(shown(failed, ready)).toEqual(['automation-run:r2'])
+})
+
 test('post texts that nobody is writing any more are shown as interrupted', () => {
   const [item] = feed({ 'copy-job': [{ id: 'd1', status: 'running', updatedAt: minutesAgo(2) }] })
   expect(item).toMatchObject({

@@ -257,20 +257,25 @@ export function activityFeed(options: ActivityFeedOptions): ActivityItem[] {
   const automations = new Map(list('automation').map((automation) => [automation.id, automation]))
   /** Planning changes a run that has long been ready. */
   const endOf = (run: JsonRecord) => String(recordsOf(run.events).at(-1)?.at ?? stampOf(run))
-  /** Nobody can do anything about it any more, or has to, or a later run says the same, or has a topic again. */
+  /**
+   * Nobody can do anything about it any more, or has to, or a later run says the same, or has a topic again. Each try of a
+   * test run is a run of its own.
+   */
   const isOver = (run: JsonRecord) => {
     const automation = automations.get(run.automationId)
+    const isAsked = run.trigger === 'manual'
+    const lacksTopics = recordOf(run.error).code === 'topics-exhausted'
     return (
       run.state === 'failed' &&
       (Boolean(automation?.deletedAt) ||
-        (recordOf(run.error).code === 'topics-exhausted' &&
-          ((automation?.status === 'paused' && run.trigger !== 'manual') ||
-            list('automation-run').some(
-              (later) =>
-                later.automationId === run.automationId &&
-                runStates.includes(String(later.state)) &&
-                endOf(later) > endOf(run),
-            ))))
+        (lacksTopics && automation?.status === 'paused' && !isAsked) ||
+        list('automation-run').some(
+          (later) =>
+            later.automationId === run.automationId &&
+            (lacksTopics || (isAsked && later.trigger === 'manual')) &&
+            runStates.includes(String(later.state)) &&
+            endOf(later) > endOf(run),
+        ))
     )
   }
   const isHeldUp = (run: JsonRecord) => readers.heldUp(run) !== null

@@ -907,6 +907,15 @@ test('an automation is built and tried; its draft is approved for a time, and it
   await button('Start automation').click()
   await page.getByRole('switch', { name: 'Active' }).click()
   await page.getByRole('switch', { name: 'Paused' }).waitFor()
+  // What is only tried is saved with its test run, also when that can't begin, and the editor then closes unasked.
+  await page.route('**/api/automations/*/run', (route) => route.fulfill({ status: 409, json: {} }))
+  await page.getByRole('listitem').getByRole('button', { name: 'Edit', exact: true }).click()
+  await name.fill('Birds')
+  await button('Start test run').click()
+  await page.getByRole('status').getByText('Saved.', { exact: true }).waitFor()
+  await button('Try again').waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByRole('heading', { name: 'Birds', exact: true }).waitFor()
 
   // Its draft goes where the automation posts, from whichever page it is opened.
   await openDraft(page, /Five bird calls/)

@@ -172,8 +172,9 @@ export function AutomationsSection({
           }}
           onSaved={(saved, { close, newTimes }) => {
             if (saved.delivery === 'autopilot') requestAutopilotCheck()
-            if (close) {
-              setEditing(null)
+            if (close) setEditing(null)
+            // A test run saves what is only tried, too, and an automation that was there before goes on with it.
+            if (close || editing.id) {
               const edited = list?.find(({ id }) => id === editing.id)
               const message = !editing.id
                 ? 'Automation läuft.'
