@@ -67,7 +67,7 @@ export default {
   'Melde dich bei {channel} erneut an, dann versuche es noch einmal.': 'Sign in to {channel} again, then try once more.',
   'Bei {channel} ist ein anderes Konto angemeldet als für diese Marke verknüpft.': 'The account signed in to {channel} is not the one linked to this brand.',
   'Das {channel}-Konto dieser Marke hat sich geändert. Prüfe die Kanäle.': 'The {channel} account of this brand has changed. Check the channels.',
-  'Verknüpfe zuerst ein {channel}-Konto für diese Marke.': 'Link a {channel} account to this brand first.',
+  'Verknüpfe zuerst ein {channel}-Konto für diese Marke.': 'Link your {channel} account to this brand first.',
   'Das Konto für {channel} konnte nicht geprüft werden.': 'The account for {channel} could not be checked.',
   // publication details and history
   'Verlauf dieses Beitrags': 'Post history',

@@ -30,7 +30,7 @@ export default {
   'Titel zu lang ({count}/70 Zeichen)': 'Title too long ({count}/70 characters)',
   'Radarez neu starten, um direkt zu posten': 'Restart Radarez to post directly',
   '{platform} nicht verbunden': 'Connect {platform}',
-  '{platform}-Konto auswählen': 'Choose a {platform} account',
+  '{platform}-Konto auswählen': 'Choose your {platform} account',
   '{platform}-Konto anmelden': 'Sign in to {platform}',
   '{platform}: anderes Konto geöffnet': '{platform}: a different account is open',
   '{platform}: Sicherheitsprüfung nötig': '{platform}: security check needed',

@@ -1,3 +1,4 @@
+import { HAS_SLEPT } from './asked-hours-ago.ts'
 import type { ChannelRecord } from './publication-types.ts'
 
 /** They are of an earlier computer, or were cleared away by somebody. */
@@ -67,6 +68,7 @@ const knownIssues: readonly Sentence[] = [
     /^nicht gesendet: dieser beitrag wurde schon von hand/i,
     'Nicht gesendet: Dieser Beitrag wurde schon von Hand gepostet.',
   ],
+  [/^dein mac hat inzwischen geschlafen/i, HAS_SLEPT],
   [/^gerade wird noch ein beitrag gesendet/i, ANOTHER_IS_SENT],
   [
     /ein zweiter versand wird nicht gestartet/i,

@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import '../../locales/english-texts.ts'
 import { translate } from '../../locales/translate.ts'
+import { HAS_SLEPT } from './asked-hours-ago.ts'
 import { hasStrongPublicationProof, isCanonicalPlatformPostUrl } from './publication-evidence.ts'
 import { publicationBlockReason, publicationIssue } from './publication-issues.ts'
 import { publicationQueueMessage, publicationStatusLabel } from './publication-messages.ts'
@@ -286,8 +287,9 @@ test('raw errors become plain sentences, the more telling reason first', () => {
   expect(publicationIssue(publicationQueueMessage({ status: 'publishing' }))).toBe(
     'Gerade wird schon ein Beitrag veröffentlicht. Ein zweiter Versand wurde nicht gestartet.',
   )
-  // Nor is whoever has said themselves that it isn't to be sent.
+  // Nor is whoever has said themselves that it isn't to be sent, or closed their computer over it.
   for (const answer of [
+    HAS_SLEPT,
     'Von dir abgebrochen. Nichts wurde gesendet.',
     'Nicht gesendet: Dieser Beitrag wurde schon von Hand gepostet.',
   ]) {
