@@ -911,6 +911,20 @@ test('hands meet what they aim at', async () => {
   await stored(title, ([slide]) => slide?.title).toBe('Milk')
   await page.keyboard.press('Control+z')
   await stored(title, ([slide]) => slide?.title).toBe('Tea')
+
+  // An undo beside the slide may lead back to another one: whoever types on does so there.
+  await page.keyboard.press('End')
+  await page.keyboard.type('s')
+  await stored(title, ([slide]) => slide?.title).toBe('Teas')
+  await page.getByRole('button', { name: 'Edit slide 2' }).click()
+  await onSlide(page, 'title').click()
+  await page.getByRole('textbox', { name: 'Heading', exact: true }).click()
+  await page.keyboard.press('Control+z')
+  await stored(title, ([slide]) => slide?.title).toBe('Tea')
+  await page.keyboard.type('s')
+  await stored(title, ([slide]) => slide?.title).toBe('Teas')
+  await page.keyboard.press('Control+z')
+  await stored(title, ([slide]) => slide?.title).toBe('Tea')
   await page.keyboard.press('Escape')
 
   // What is typed right after adding a slide is its heading, though the letters are shortcuts.
