@@ -869,6 +869,14 @@ test('hands meet what they aim at', async () => {
   await stored(title, ([slide]) => slide?.design).toEqual(before.design)
   expect(await undo(page).isDisabled()).toBe(true)
 
+  // A look that was only tried leaves nothing behind, either.
+  await tools.getByRole('button', { name: 'Text' }).click()
+  for (const look of ['Box', 'Plain']) {
+    await page.getByRole('radio', { name: look }).click()
+    await stored(title, ([slide]) => slide?.design?.titleTextLook === 'tiktok-box').toBe(look === 'Box')
+  }
+  expect((await storedSlides(title))[0]).toMatchObject({ design: before.design!, layers: before.layers })
+
   // With several selected, the inspector's buttons place the one that it shows.
   await onSlide(page, 'lamp').click()
   await onSlide(page, 'chair').click({ modifiers: ['Shift'] })

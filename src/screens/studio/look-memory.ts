@@ -1,3 +1,4 @@
+import { deepEqual } from '../../models/core/deep-values.ts'
 import { type JsonRecord, recordOf } from '../../models/core/json.ts'
 import { isBaseId } from '../../models/editor/slide-elements.ts'
 import { createSlideKeys } from '../../models/editor/slide-keys.ts'
@@ -5,7 +6,8 @@ import { type SlideGround, withoutBox } from '../../models/editor/word-color.ts'
 import type { Slide, TextRole } from '../../models/slide/slide-types.ts'
 import { isBoxedLook, TIKTOK_DEFAULT_BOX } from '../../models/slide/text-looks.ts'
 import { measureContext } from '../../render/page-fonts.ts'
-import { withLayer, withTextStyle } from './deck-operations.ts'
+import { storable, withLayer, withTextStyle } from './deck-operations.ts'
+import { FRAME } from './element-texts.ts'
 import type { OpenDeck } from './open-deck.ts'
 
 /** What a look sets beside itself. */
@@ -53,8 +55,18 @@ export function createLookMemory(deck: OpenDeck, groundAt: (index: number) => Sl
   const memory = new Map<string, Remembered>()
   /** Each text with the looks that it had before, as it was left. */
   const left = new Map<string, ReadonlyMap<unknown, TextStyle>>()
+  /** What each slide was before, as far as nothing but looks and fonts have made it what it is. */
+  const trails = new WeakMap<Slide, readonly Slide[]>()
   let hasReturned = false
   deck.follow(keys.follow)
+
+  /** With other frames around the same texts, a planned post would wait for its owner. */
+  function withOwnFrames(before: Slide, after: Slide): Slide {
+    const trail = trails.get(before) ?? [before]
+    const earlier = trail.find((slide) => deepEqual(withoutFrames(slide), withoutFrames(after)))
+    trails.set(earlier ?? after, earlier ? trail : [...trail, after])
+    return earlier ?? after
+  }
 
   function leave(text: string, was: TextStyle, now: TextStyle): void {
     // Another font takes the look off, and is meant to stay.
@@ -112,7 +124,8 @@ export function createLookMemory(deck: OpenDeck, groundAt: (index: number) => Sl
       return changed.map((after, index) => {
         const before = slides[index]
         if (!before || before === after) return after
-        return settle(places[index]!, before, after, groundAt(index), isExact)
+        const settled = storable(before, settle(places[index]!, before, after, groundAt(index), isExact))
+        return withOwnFrames(before, settled)
       })
     },
     hasReturned: () => hasReturned,
@@ -158,6 +171,11 @@ function textStyles({ design, layers }: Slide): TextStyle[] {
         : [],
     ),
   ]
+}
+
+function withoutFrames({ design, ...slide }: Slide): object {
+  const fields = Object.entries(design ?? {}).filter(([name]) => !FRAME.test(name))
+  return { ...slide, design: Object.fromEntries(fields) }
 }
 
 function withFields(slide: Slide, id: string, fields: JsonRecord): Slide {
