@@ -46,6 +46,15 @@ const isAsLeft = (left: TextStyle, now: TextStyle) =>
     [undefined, TIKTOK_DEFAULT_BOX, left.strength[field]].includes(value as string | undefined),
   )
 
+/** What each slide was before, as far as nothing but looks and fonts have made it what it is. */
+const trails = new WeakMap<Slide, readonly Slide[]>()
+
+/** Its frames were fitted again once its font was there, which is no change of its own. */
+export function followRefit(before: Slide, after: Slide): void {
+  const trail = trails.get(before)
+  if (trail) trails.set(after, trail.with(trail.indexOf(before), after))
+}
+
 /**
  * A look replaces font, colour and alignment of its text. While the deck is open, taking it off brings them back,
  * except for what was changed since. Whoever tries another look and returns has the text as it was.
@@ -55,8 +64,6 @@ export function createLookMemory(deck: OpenDeck, groundAt: (index: number) => Sl
   const memory = new Map<string, Remembered>()
   /** Each text with the looks that it had before, as it was left. */
   const left = new Map<string, ReadonlyMap<unknown, TextStyle>>()
-  /** What each slide was before, as far as nothing but looks and fonts have made it what it is. */
-  const trails = new WeakMap<Slide, readonly Slide[]>()
   let hasReturned = false
   deck.follow(keys.follow)
 
