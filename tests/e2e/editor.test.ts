@@ -869,6 +869,14 @@ test('hands meet what they aim at', async () => {
   await stored(title, ([slide]) => slide?.design).toEqual(before.design)
   expect(await undo(page).isDisabled()).toBe(true)
 
+  // A look that was only tried leaves nothing behind, either.
+  await tools.getByRole('button', { name: 'Text' }).click()
+  for (const look of ['Box', 'Plain']) {
+    await page.getByRole('radio', { name: look }).click()
+    await stored(title, ([slide]) => slide?.design?.titleTextLook === 'tiktok-box').toBe(look === 'Box')
+  }
+  expect((await storedSlides(title))[0]).toMatchObject({ design: before.design!, layers: before.layers })
+
   // With several selected, the inspector's buttons place the one that it shows.
   await onSlide(page, 'lamp').click()
   await onSlide(page, 'chair').click({ modifiers: ['Shift'] })
@@ -909,6 +917,20 @@ test('hands meet what they aim at', async () => {
   await page.keyboard.press('Control+a')
   await page.keyboard.type('Milk')
   await stored(title, ([slide]) => slide?.title).toBe('Milk')
+  await page.keyboard.press('Control+z')
+  await stored(title, ([slide]) => slide?.title).toBe('Tea')
+
+  // An undo beside the slide may lead back to another one: whoever types on does so there.
+  await page.keyboard.press('End')
+  await page.keyboard.type('s')
+  await stored(title, ([slide]) => slide?.title).toBe('Teas')
+  await page.getByRole('button', { name: 'Edit slide 2' }).click()
+  await onSlide(page, 'title').click()
+  await page.getByRole('textbox', { name: 'Heading', exact: true }).click()
+  await page.keyboard.press('Control+z')
+  await stored(title, ([slide]) => slide?.title).toBe('Tea')
+  await page.keyboard.type('s')
+  await stored(title, ([slide]) => slide?.title).toBe('Teas')
   await page.keyboard.press('Control+z')
   await stored(title, ([slide]) => slide?.title).toBe('Tea')
   await page.keyboard.press('Escape')

@@ -122,7 +122,8 @@ export function reword(slide: Slide, given: NewTexts): Slide {
   return remember({ before, texts, after: earlier && isBack ? { ...before } : rewritten(before, texts) })
 }
 
-const FRAME = /^(?:title|body)(?:X|Y|Width|Height)$/
+/** Fields of a design: where its heading and text lie. */
+export const FRAME = /^(?:title|body)(?:X|Y|Width|Height)$/
 
 /** As `reword`, for a slide of which everything was written anew, also what was added. What is hidden stays so. */
 export function rewordWhole(slide: Slide, written: Slide): Slide {

@@ -1,3 +1,4 @@
+import { deepEqual } from '../../models/core/deep-values.ts'
 import { type JsonRecord, recordOf } from '../../models/core/json.ts'
 import { isBaseId } from '../../models/editor/slide-elements.ts'
 import { createSlideKeys } from '../../models/editor/slide-keys.ts'
@@ -5,7 +6,8 @@ import { type SlideGround, withoutBox } from '../../models/editor/word-color.ts'
 import type { Slide, TextRole } from '../../models/slide/slide-types.ts'
 import { isBoxedLook, TIKTOK_DEFAULT_BOX } from '../../models/slide/text-looks.ts'
 import { measureContext } from '../../render/page-fonts.ts'
-import { withLayer, withTextStyle } from './deck-operations.ts'
+import { storable, withLayer, withTextStyle } from './deck-operations.ts'
+import { FRAME } from './element-texts.ts'
 import type { OpenDeck } from './open-deck.ts'
 
 /** What a look sets beside itself. */
@@ -44,6 +46,15 @@ const isAsLeft = (left: TextStyle, now: TextStyle) =>
     [undefined, TIKTOK_DEFAULT_BOX, left.strength[field]].includes(value as string | undefined),
   )
 
+/** What each slide was before, as far as nothing but looks and fonts have made it what it is. */
+const trails = new WeakMap<Slide, readonly Slide[]>()
+
+/** Its frames were fitted again once its font was there, which is no change of its own. */
+export function followRefit(before: Slide, after: Slide): void {
+  const trail = trails.get(before)
+  if (trail) trails.set(after, trail.with(trail.indexOf(before), after))
+}
+
 /**
  * A look replaces font, colour and alignment of its text. While the deck is open, taking it off brings them back,
  * except for what was changed since. Whoever tries another look and returns has the text as it was.
@@ -55,6 +66,14 @@ export function createLookMemory(deck: OpenDeck, groundAt: (index: number) => Sl
   const left = new Map<string, ReadonlyMap<unknown, TextStyle>>()
   let hasReturned = false
   deck.follow(keys.follow)
+
+  /** With other frames around the same texts, a planned post would wait for its owner. */
+  function withOwnFrames(before: Slide, after: Slide): Slide {
+    const trail = trails.get(before) ?? [before]
+    const earlier = trail.find((slide) => deepEqual(withoutFrames(slide), withoutFrames(after)))
+    trails.set(earlier ?? after, earlier ? trail : [...trail, after])
+    return earlier ?? after
+  }
 
   function leave(text: string, was: TextStyle, now: TextStyle): void {
     // Another font takes the look off, and is meant to stay.
@@ -112,7 +131,8 @@ export function createLookMemory(deck: OpenDeck, groundAt: (index: number) => Sl
       return changed.map((after, index) => {
         const before = slides[index]
         if (!before || before === after) return after
-        return settle(places[index]!, before, after, groundAt(index), isExact)
+        const settled = storable(before, settle(places[index]!, before, after, groundAt(index), isExact))
+        return withOwnFrames(before, settled)
       })
     },
     hasReturned: () => hasReturned,
@@ -158,6 +178,11 @@ function textStyles({ design, layers }: Slide): TextStyle[] {
         : [],
     ),
   ]
+}
+
+function withoutFrames({ design, ...slide }: Slide): object {
+  const fields = Object.entries(design ?? {}).filter(([name]) => !FRAME.test(name))
+  return { ...slide, design: Object.fromEntries(fields) }
 }
 
 function withFields(slide: Slide, id: string, fields: JsonRecord): Slide {

@@ -21,7 +21,7 @@ import {
   withTexts,
 } from './deck-operations.ts'
 import { type EditorCommands, PHONE_EDITOR } from './editor-state.ts'
-import { createLookMemory, keepLooks, type LookMemory } from './look-memory.ts'
+import { createLookMemory, keepLooks } from './look-memory.ts'
 import { type EditorHost, groundOf, type OpenDeck } from './open-deck.ts'
 import { applyTextDesignToAll } from './style-copy.ts'
 
@@ -59,10 +59,8 @@ export function createStyleCommands(
   const wishedFonts = new Map<number, symbol>()
   /** The text style that was chosen last, and the slide before the first one. */
   let tried: { role: TextRole; before: Slide; slide: Slide | undefined } | null = null
-  const withLooks: LookMemory['settle'] = (slides, changed, options) =>
-    looks.settle(slides, changed, options).map((slide, index) => storable(slides[index]!, slide))
   const changeLooks = (change: (slides: Slide[]) => Slide[]) =>
-    deck.changeSlides((slides) => withLooks(slides, change(slides)))
+    deck.changeSlides((slides) => looks.settle(slides, change(slides)))
   const changeLook = (change: (slide: Slide) => Slide) => {
     const index = deck.index()
     changeLooks((slides) => slides.map((slide, place) => (place === index ? change(slide) : slide)))
@@ -117,7 +115,7 @@ export function createStyleCommands(
       if (!applyAllOffer || applyAllOffer.done) return
       host.update({ applyAllOffer: { ...applyAllOffer, done: true } })
       deck.seal()
-      deck.changeSlides((slides) => withLooks(slides, applyAllOffer.repeat(slides), applyAllOffer))
+      deck.changeSlides((slides) => looks.settle(slides, applyAllOffer.repeat(slides), applyAllOffer))
     },
     changeFont(font, weight) {
       const { slideKeys } = host.props().editor
@@ -147,7 +145,7 @@ export function createStyleCommands(
     withSlideLook(slides, index, look) {
       const slide = slides[index]!
       const changed = setSlideLook(slide, { look, boxColor: slideTikTokBoxColor(slide) })
-      return withLooks(slides, slides.with(index, changed))[index]!
+      return looks.settle(slides, slides.with(index, changed))[index]!
     },
     setLook(look) {
       const id = deck.selectedId()
@@ -181,7 +179,9 @@ export function createStyleCommands(
       const before = tried?.role === role && tried.slide === slide ? tried.before : slide
       const change = (current: Slide) => withTextStyle(current, style, measureContext())
       deck.seal()
-      deck.changeSlides((slides) => withLooks(slides.with(index, before), slides.with(index, change(before))))
+      deck.changeSlides((slides) =>
+        looks.settle(slides.with(index, before), slides.with(index, change(before))),
+      )
       deck.changeSlide(change)
       tried = { role, before, slide: deck.slide() }
     },

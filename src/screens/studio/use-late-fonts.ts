@@ -5,6 +5,7 @@ import type { Slide } from '../../models/slide/slide-types.ts'
 import { areFontsReady, loadTypographyFonts, measureContext } from '../../render/page-fonts.ts'
 import { withTextStyle } from './deck-operations.ts'
 import { fitElementFrame } from './element-texts.ts'
+import { followRefit } from './look-memory.ts'
 import type { EditorHost, OpenDeck } from './open-deck.ts'
 
 interface FittedText {
@@ -66,6 +67,7 @@ export function useLateFonts(
         const shown = deck.slides()
         host.history().joinNext()
         deck.changeSlide((changed) => texts.reduce(refit, changed), place)
+        followRefit(shown[place]!, deck.slides()[place]!)
         const { applyAllOffer } = host.state()
         if (applyAllOffer?.deck === shown)
           host.update({ applyAllOffer: { ...applyAllOffer, deck: deck.slides() } })

@@ -53,6 +53,8 @@ interface FieldStep {
 }
 
 interface FieldMemory {
+  /** Of the text that it shows. */
+  steps: FieldSteps | undefined
   model: RichText
   value: string
   /** How long the text was as it came: AI and templates write longer ones than people may. */
@@ -83,7 +85,7 @@ export interface RichTextFieldProps extends Omit<HTMLAttributes<HTMLDivElement>,
   scope?: 'canvas' | 'inspector'
   /** Where the slide breaks the text; without them the field wraps by itself. */
   lines?: readonly string[]
-  /** Of the editor that the text belongs to. */
+  /** Of the editor that the text belongs to. Others stand for another text, though it may say the same. */
   steps?: FieldSteps
   /** Takes the focus when it appears, with the caret at this point of the window or at the end, or all selected. */
   focusAt?: { x: number; y: number } | 'end' | 'all' | null
@@ -115,6 +117,7 @@ export function RichTextField({
   const element = useRef<HTMLDivElement>(null)
   const memory = useRef<FieldMemory>(null)
   memory.current ??= {
+    steps,
     model: modelFromMarkup(value),
     value,
     given: visibleLength(value),
@@ -377,12 +380,17 @@ export function RichTextField({
   const linesKey = lines?.join('\n')
   // biome-ignore lint/correctness/useExhaustiveDependencies: other lines are other breaks
   useLayoutEffect(() => {
-    if (value !== field.value) {
+    if (value !== field.value || steps !== field.steps) {
       const given = visibleLength(value)
       Object.assign(field, { model: modelFromMarkup(value), value, given, undo: [], redo: [], last: null })
     }
+    if (steps !== field.steps) {
+      // An undo has led to another slide: whoever types on does so behind its text.
+      const { length } = field.model.text
+      Object.assign(field, { steps, composing: false, left: null, selection: { start: length, end: length } })
+    }
     draw()
-  }, [field, value, linesKey])
+  }, [field, value, steps, linesKey])
 
   useEffect(() => {
     if (readOnly) clearRichSelection(id)

@@ -15,16 +15,17 @@ export interface FieldSteps {
   retrace(by: -1 | 1, text: string): boolean
 }
 
-/** For a field that shows a text of the current slide. */
+/** For a field that shows a text of the current slide. Each text of each slide has its own. */
 export function useFieldSteps(id: string): FieldSteps {
-  const { commands } = useEditor()
+  const { commands, slideKey } = useEditor()
+  // biome-ignore lint/correctness/useExhaustiveDependencies: on a copy of a slide, texts have the same ids
   return useMemo(
     () => ({
       begin: commands.gesture.begin,
       end: commands.seal,
       retrace: (by, text) => commands.retraceText(id, by, text),
     }),
-    [commands, id],
+    [commands, id, slideKey],
   )
 }
 

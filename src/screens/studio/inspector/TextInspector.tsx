@@ -149,13 +149,11 @@ export function TextInspector({ role }: { role: TextRole }): JSX.Element {
 function TextEntry({ role }: { role: TextRole }): JSX.Element {
   const { t } = useLocale()
   const part = useInSight<HTMLDivElement>()
-  const { slide, slideKey, colors, commands } = useEditor()
+  const { slide, colors, commands } = useEditor()
   const owner = `inspector:${role}`
   return (
     <div ref={part} className="inspector-text">
       <RichTextField
-        // What was typed in another one, which may say the same, is not taken back here.
-        key={`${slideKey} ${role}`}
         label={t(ROLE_LABELS[role])}
         owner={owner}
         value={slide[role]}
