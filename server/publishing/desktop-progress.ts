@@ -216,10 +216,10 @@ export function createDesktopProgress(parts: PublisherParts) {
       ...noteEvent(event),
       ...(state.cancelled ? { cancelledAt: now } : {}),
     }
-    const isLeft = (claimed: SlideshowChannelId) => channels[claimed]?.status === 'ready'
+    const left = claimedChannels(publication).filter((claimed) => channels[claimed]?.status === 'ready')
     // What its owner has let go on since does so, and at its time.
-    if (isOpenAgain(publication) && claimedChannels(publication).some(isLeft)) {
-      const waiting = publications.save(updated)
+    if (isOpenAgain(publication) && left.length > 0) {
+      const waiting = publications.save({ ...updated, resumeChannels: left })
       parts.supersedePreviews([waiting])
       return waiting
     }

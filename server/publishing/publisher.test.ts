@@ -669,6 +669,23 @@ test('a late result leaves the time of the other channel', async () => {
   })
 })
 
+test('a late result of a channel that goes on with another one stays, and that one can still be sent', async () => {
+  const publication = await prepare()
+  const { id, fingerprint } = publication
+  const claim = room.claim(publication)
+  report(claim, 'tiktok', 'preparing')
+  room.restart()
+  const both = { channels: ['instagram', 'tiktok'], confirm: CONFIRMATIONS.resume }
+  room.publisher.desktopResume(id, { workspaceId: 'main', fingerprint, ...both })
+  // Its person had posted it by hand.
+  report(claim, 'tiktok', 'published', proof('tiktok'))
+  const waiting = room.store.get<StoredPublication>('publication', id)!
+  const isCalledOff = room.publisher.callOff(id, { workspaceId: 'main' })
+  expect(isCalledOff.channels.tiktok?.status).toBe('published')
+  room.store.put('publication', waiting)
+  expect(room.claim(waiting).channels).toEqual(['instagram'])
+})
+
 test('a run that still goes on may send what it has left', async () => {
   const claim = room.claim(await prepare())
   report(claim, 'instagram', 'submitting')
