@@ -103,7 +103,12 @@ test('a slideshow is thrown away, fetched back, and the trash is emptied for goo
 })
 
 test('a post that another window removes for good holds up none of the others', async () => {
-  const titles = ['How to keep tea', 'How to brew green tea', 'How to cool water down', 'How to warm a tea cup']
+  const titles = [
+    'How to keep tea',
+    'How to brew green tea',
+    'How to cool water down',
+    'How to warm a tea cup',
+  ]
   for (const title of titles) await makePost(service, title)
   const { publications } = (await service.request('/api/publications')).body
   const ids = publications.map(({ id }: { id: string }) => id)
