@@ -103,7 +103,12 @@ test('a slideshow is thrown away, fetched back, and the trash is emptied for goo
 })
 
 test('a post that another window removes for good holds up none of the others', async () => {
-  const titles = ['How to brew green tea', 'How to cool water down', 'How to warm a tea cup']
+  const titles = [
+    'How to keep tea',
+    'How to brew green tea',
+    'How to cool water down',
+    'How to warm a tea cup',
+  ]
   for (const title of titles) await makePost(service, title)
   const { publications } = (await service.request('/api/publications')).body
   const ids = publications.map(({ id }: { id: string }) => id)
@@ -117,6 +122,9 @@ test('a post that another window removes for good holds up none of the others', 
   await page.getByRole('button', { name: 'How to warm a tea cup', exact: true }).click()
   await page.locator('.result-page').getByRole('button', { name: 'Posts' }).click()
   await page.getByRole('checkbox', { name: 'Select all shown' }).check()
+  // One of them was chosen by mistake. The others stay chosen.
+  const kept = page.getByRole('listitem').filter({ hasText: 'How to keep tea' })
+  await kept.getByRole('button', { name: 'Restore' }).click()
   await page.getByRole('button', { name: 'Permanently remove selection' }).click()
   await page.getByText('3 local publications').waitFor()
   const purge = (id: string) =>
@@ -130,7 +138,9 @@ test('a post that another window removes for good holds up none of the others', 
   }
   await page.route('**/api/publications/purge', removeOne, { times: 1 })
   await inDialog(page, 'Remove permanently').click()
-  await expect.poll(async () => (await service.request('/api/publications')).body.publications).toEqual([])
+  const storedIds = async () =>
+    (await service.request('/api/publications')).body.publications.map(({ id }: { id: string }) => id)
+  await expect.poll(storedIds).toEqual([ids[3]])
 })
 
 test('a slideshow that another window deletes for good while it is open can be kept', async () => {

@@ -79,7 +79,11 @@ export function useLibraryTrash({ workspaceId, publications, refresh }: LibraryT
         },
       )
       invalidatePublicationHistory(workspaceId)
-      if (isCurrent()) clear()
+      if (isCurrent()) {
+        // Whoever has chosen others beside these goes on with them.
+        setSelection((chosen) => chosen.filter((id) => !ids.includes(id)))
+        setAsked([])
+      }
       await refresh().catch(() => {})
     } catch (failure) {
       const known = await refresh().catch(() => null)
