@@ -219,6 +219,8 @@ test.each([
   ['automation.update', { language: 'de-CH' }, { language: 'de' }],
   ['automation.create', { channels: ['Insta', 'YouTube Shorts'] }, { channels: ['instagram', 'youtube'] }],
   ['automation.update', { channels: ['TikTok', 'Bluesky'] }, { channels: ['tiktok'] }],
+  // As its guide lists them.
+  ['automation.update', { channels: 'tiktok|instagram' }, { channels: ['tiktok', 'instagram'] }],
   ['automation.update', { channels: ['Bluesky'] }, { channels: ['bluesky'] }],
   [
     'automation.update',

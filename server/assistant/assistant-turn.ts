@@ -298,7 +298,7 @@ const isNothing = (value: unknown) =>
 /** Models also write these as texts. */
 const SWITCHES = ['autopilot', 'logo', 'paused']
 const LISTS = ['slides', 'topics', 'times', 'weekdays', 'channels', 'templateIds']
-const AND = /\s*(?:,|&|\+|\b(?:und|and)\b)\s*/i
+const AND = /\s*(?:[,&+|]|\b(?:und|and)\b)\s*/i
 /** They name them as people do: TikTok. */
 const CHANNELS = ['channels', 'channel', 'platform']
 const LANGUAGES = ['language', 'contentLanguage']
