@@ -231,6 +231,8 @@ test.each([
   ['automation.create', { weekdays: ['Wochenende'] }, { weekdays: [6, 0] }],
   ['automation.create', { weekdays: 'Monday through Friday' }, { weekdays: [1, 2, 3, 4, 5] }],
   ['automation.create', { weekdays: ['every Monday', 'jeden Mi.'] }, { weekdays: [1, 3] }],
+  ['automation.create', { weekdays: 'every weekday' }, { weekdays: [1, 2, 3, 4, 5] }],
+  ['automation.create', { weekdays: 'jeden Tag' }, { weekdays: [0, 1, 2, 3, 4, 5, 6] }],
   ['brand.update', '{\n"benefit":"Schnell\nund gut"}', { benefit: 'Schnell\nund gut' }],
   ['editor.rewrite', { slides: 'Slide 3, 4' }, { slides: [3, 4] }],
   ['editor.rewrite', { slides: 'Slide 2 bis 4' }, { slides: [2, 3, 4] }],

@@ -380,10 +380,7 @@ function timeOfDay(named: unknown): string[] {
 
 /** Sunday is 0, and for some the seventh. */
 function weekdayOf(named: unknown): unknown {
-  const said = textForm(named)
-    .trim()
-    .toLowerCase()
-    .replace(/^(?:am|on|every|each|jede[nrs]?) |[s.]$/g, '')
+  const said = textForm(named).trim().toLowerCase().replace(/[s.]$/, '')
   const day =
     said.length > 1 ? WEEKDAYS.findIndex((names) => names.some((name) => name.startsWith(said))) : -1
   if (day >= 0) return day
@@ -391,14 +388,16 @@ function weekdayOf(named: unknown): unknown {
 }
 
 const SEVERAL_DAYS: readonly (readonly [RegExp, string])[] = [
-  [/^(?:am |on )?(?:wochenenden?|weekends?)$/i, 'Sa-So'],
-  [/^(?:an |on )?(?:werktags?|werktagen|wochentags?|weekdays?)$/i, 'Mo-Fr'],
-  [/^(?:täglich|alle(?: tage)?|jeden tag|daily|all(?: days)?|every ?day)$/i, 'So-Sa'],
+  [/^(?:wochenenden?|weekends?)$/i, 'Sa-So'],
+  [/^(?:(?:werk|wochen)tag(?:s|en?)?|weekdays?)$/i, 'Mo-Fr'],
+  [/^(?:täglich|alle(?: tage)?|tag|daily|all(?: days)?|(?:every)?day)$/i, 'So-Sa'],
 ]
 
 /** "Mo-Fr" are five days, as "Monday through Friday" and "werktags" are, and "Wochenende" two. */
 function weekdaysIn(named: unknown): unknown[] {
   const said = String(named)
+    .trim()
+    .replace(/^(?:am|an|on|every|each|jede[nrs]?) /i, '')
   const [first, last] = (SEVERAL_DAYS.find(([words]) => words.test(said))?.[1] ?? said)
     .split(/\s*(?:[-–]|\b(?:bis|to|through)\b)\s*/)
     .map(weekdayOf)
