@@ -219,6 +219,8 @@ test.each([
   ['automation.update', { language: 'de-CH' }, { language: 'de' }],
   ['automation.create', { channels: ['Insta', 'YouTube Shorts'] }, { channels: ['instagram', 'youtube'] }],
   ['automation.update', { channels: ['TikTok', 'Bluesky'] }, { channels: ['tiktok'] }],
+  // As its guide lists them.
+  ['automation.update', { channels: 'tiktok|instagram' }, { channels: ['tiktok', 'instagram'] }],
   ['automation.update', { channels: ['Bluesky'] }, { channels: ['bluesky'] }],
   [
     'automation.update',
@@ -227,6 +229,10 @@ test.each([
   ],
   ['automation.update', { weekdays: 'werktags' }, { weekdays: [1, 2, 3, 4, 5] }],
   ['automation.create', { weekdays: ['Wochenende'] }, { weekdays: [6, 0] }],
+  ['automation.create', { weekdays: 'Monday through Friday' }, { weekdays: [1, 2, 3, 4, 5] }],
+  ['automation.create', { weekdays: ['every Monday', 'jeden Mi.'] }, { weekdays: [1, 3] }],
+  ['automation.create', { weekdays: 'every weekday' }, { weekdays: [1, 2, 3, 4, 5] }],
+  ['automation.create', { weekdays: 'jeden Tag' }, { weekdays: [0, 1, 2, 3, 4, 5, 6] }],
   ['brand.update', '{\n"benefit":"Schnell\nund gut"}', { benefit: 'Schnell\nund gut' }],
   ['editor.rewrite', { slides: 'Slide 3, 4' }, { slides: [3, 4] }],
   ['editor.rewrite', { slides: 'Slide 2 bis 4' }, { slides: [2, 3, 4] }],
@@ -251,6 +257,10 @@ test.each([
     { changes: [{ slide: 2, title: 'Rosen', body: 'Rot' }] },
   ],
   ['editor.addSlide', { text: 'Frisches Wasser' }, { body: 'Frisches Wasser' }],
+  // At the end, it would be told as done.
+  ['editor.addSlide', { position: 'start' }, { position: 1 }],
+  ['editor.addSlide', { position: 'after slide 2' }, { position: 3 }],
+  ['editor.addSlide', { position: 'end' }, { position: 'end' }],
   ['editor.goToSlide', { slideshow: 'Rosen', slide: 'Slide 2 of 5' }, { draftId: 'Rosen', slide: 2 }],
   ['publish.open', { title: 'Rosen' }, { draftId: 'Rosen' }],
   ['slideshow.create', { slideCount: '6 Slides' }, { slideCount: 6 }],
@@ -266,6 +276,12 @@ test.each([
     expect((await say('Ändere das')).body.actions).toEqual([{ type, label: 'Ändern', args: read }])
   },
 )
+
+test('an automation for days that can’t be read is not made for every day', async () => {
+  const args = { name: 'Tipps', weekdays: ['jeden zweiten Montag'] }
+  model = () => ({ reply: 'Gern.', actions: [{ type: 'automation.create', label: 'Anlegen', args }] })
+  expect((await say('Jeden zweiten Montag ein Tipp')).body.actions).toBeUndefined()
+})
 
 test('slides that a model names at once go one after the other, the last first, which moves none of them', async () => {
   const args = [{ slides: [2, 4] }, { slide: 'Slide 2 und 4' }]

@@ -298,7 +298,7 @@ const isNothing = (value: unknown) =>
 /** Models also write these as texts. */
 const SWITCHES = ['autopilot', 'logo', 'paused']
 const LISTS = ['slides', 'topics', 'times', 'weekdays', 'channels', 'templateIds']
-const AND = /\s*(?:,|&|\+|\b(?:und|and)\b)\s*/i
+const AND = /\s*(?:[,&+|]|\b(?:und|and)\b)\s*/i
 /** They name them as people do: TikTok. */
 const CHANNELS = ['channels', 'channel', 'platform']
 const LANGUAGES = ['language', 'contentLanguage']
@@ -329,6 +329,7 @@ function readArg(name: string, value: unknown): unknown {
     return contentLanguageFromName(value) ?? contentLanguageFromName(String(value).split(/[-_]/)[0]) ?? value
   }
   if (name === 'slideCount') return Number(numbersIn(value)[0]) || undefined
+  if (name === 'position') return placeOf(value)
   const others = /^slides?$/.test(name) && othersThan(value)
   if (others) return others
   if (name === 'slide') {
@@ -379,7 +380,7 @@ function timeOfDay(named: unknown): string[] {
 
 /** Sunday is 0, and for some the seventh. */
 function weekdayOf(named: unknown): unknown {
-  const said = textForm(named).trim().toLowerCase().replace(/s$/, '')
+  const said = textForm(named).trim().toLowerCase().replace(/[s.]$/, '')
   const day =
     said.length > 1 ? WEEKDAYS.findIndex((names) => names.some((name) => name.startsWith(said))) : -1
   if (day >= 0) return day
@@ -387,20 +388,23 @@ function weekdayOf(named: unknown): unknown {
 }
 
 const SEVERAL_DAYS: readonly (readonly [RegExp, string])[] = [
-  [/^(?:am |on )?(?:wochenenden?|weekends?)$/i, 'Sa-So'],
-  [/^(?:an |on )?(?:werktags?|werktagen|wochentags?|weekdays?)$/i, 'Mo-Fr'],
-  [/^(?:täglich|jeden tag|daily|every ?day)$/i, 'So-Sa'],
+  [/^(?:wochenenden?|weekends?)$/i, 'Sa-So'],
+  [/^(?:(?:werk|wochen)tag(?:s|en?)?|weekdays?)$/i, 'Mo-Fr'],
+  [/^(?:täglich|alle(?: tage)?|tag|daily|all(?: days)?|(?:every)?day)$/i, 'So-Sa'],
 ]
 
-/** "Mo-Fr" are five days, as "Mo bis Fr" and "werktags" are, and "Wochenende" two. */
+/** "Mo-Fr" are five days, as "Monday through Friday" and "werktags" are, and "Wochenende" two. */
 function weekdaysIn(named: unknown): unknown[] {
   const said = String(named)
+    .trim()
+    .replace(/^(?:am|an|on|every|each|jede[nrs]?) /i, '')
   const [first, last] = (SEVERAL_DAYS.find(([words]) => words.test(said))?.[1] ?? said)
-    .split(/\s*(?:[-–]|\b(?:bis|to)\b)\s*/)
+    .split(/\s*(?:[-–]|\b(?:bis|to|through)\b)\s*/)
     .map(weekdayOf)
     .map(Number)
-  if (first === undefined || !Number.isInteger(first)) return []
-  const count = last === undefined || !Number.isInteger(last) ? 1 : ((last - first + 7) % 7) + 1
+  // Left out, it would have an automation post every day.
+  if (first === undefined || ![first, last ?? first].every(Number.isInteger)) throw new Error(said)
+  const count = last === undefined ? 1 : ((last - first + 7) % 7) + 1
   return Array.from({ length: count }, (_, index) => (first + index) % 7)
 }
 
@@ -412,6 +416,14 @@ function numbersIn(named: unknown): unknown[] {
   if (count > 0) return Array.from({ length: count }, (_, index) => Number(first) + index)
   const numbers = typeof named === 'string' ? said.match(/\d+/g) : null
   return numbers?.map(Number) ?? [named]
+}
+
+/** "Slide 3" is the third place, "after slide 2" as well, and "start" the first. */
+function placeOf(named: unknown): unknown {
+  const said = String(named)
+  const [, after, place] = /^(after|behind|nach|hinter)?[^\d-]*(\d+)/i.exec(said) ?? []
+  if (place) return Math.max(1, Number(place) + (after ? 1 : 0))
+  return /^(?:start|begin|first|top|anfang|erste)/i.test(said) ? 1 : named
 }
 
 /** "All except 1 and 3" are the others. Those that a slideshow hasn't are left out by its editor. */
