@@ -837,22 +837,31 @@ test('why several variants could not be written is told, once another idea was b
   await expect.element(page.getByText('Guthaben aufgebraucht. · Bird calls at night')).toBeVisible()
 })
 
-test('an idea whose texts fail after the next one was typed in its place waits for a new slideshow', async () => {
-  await render(<ToastHost />)
-  const answer = Promise.withResolvers<Response>()
-  service['studio/generate'] = () => answer.promise
-  const { editor } = app.get().draft
-  changeDraft(app, editor, { topic: 'Bird calls', briefTouched: true, format: 'Story' })
-  const work = app.commands.generate({ ai: true })
-  changeDraft(app, editor, { topic: 'Winter guests' })
-  answer.resolve(Response.json({ error: 'Guthaben aufgebraucht.' }, { status: 422 }))
-  await work
-  await expect.element(page.getByText('Guthaben aufgebraucht. · Bird calls')).toBeVisible()
-  expect(app.get().draft.topic).toBe('Winter guests')
-  app.commands.resetEditor()
-  await app.commands.createPost()
-  expect(app.get().draft).toMatchObject({ topic: 'Bird calls', format: 'Story' })
-})
+const afterTheNextIdea: [what: string, idea: string, leave: () => void][] = [
+  ['was typed in its place', 'Bird calls', () => {}],
+  ['was typed in its place, and left', 'Fox tracks', () => app.commands.loadDraft(aDraft('d2', ['Other']))],
+]
+test.for(afterTheNextIdea)(
+  'an idea whose texts fail after the next one %s waits for a new slideshow',
+  async ([, idea, leave]) => {
+    await render(<ToastHost />)
+    const answer = Promise.withResolvers<Response>()
+    service['studio/generate'] = () => answer.promise
+    const { editor } = app.get().draft
+    changeDraft(app, editor, { topic: idea, briefTouched: true, format: 'Story' })
+    const work = app.commands.generate({ ai: true })
+    changeDraft(app, editor, { topic: 'Winter guests' })
+    leave()
+    const { topic } = app.get().draft
+    answer.resolve(Response.json({ error: 'Guthaben aufgebraucht.' }, { status: 422 }))
+    await work
+    await expect.element(page.getByText(`Guthaben aufgebraucht. · ${idea}`)).toBeVisible()
+    expect(app.get().draft.topic).toBe(topic)
+    app.commands.resetEditor()
+    await app.commands.createPost()
+    expect(app.get().draft).toMatchObject({ topic: idea, format: 'Story' })
+  },
+)
 
 test('a slideshow with a template goes on when its brief is left, and ends where it is stopped', async () => {
   service['templates/apply'] = () => new Promise(() => {})
