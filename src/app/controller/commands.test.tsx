@@ -36,6 +36,7 @@ import { saveKeptEdits } from '../open-draft/kept-edits.ts'
 import { answerSlide, answerSlides } from '../open-draft/late-answer.ts'
 import { briefFields, changeDraft, draftPayload } from '../open-draft/open-draft.ts'
 import { openDraftAtStart } from '../open-draft/open-draft-at-start.ts'
+import { keepOpenIdea } from '../open-draft/saving-commands.ts'
 import { type DraftPayload, stashUnsavedDraft, unsavedDrafts } from '../open-draft/unsaved-drafts.ts'
 import { usePublicationEvents } from '../runners/publication-events.ts'
 import type { AppController, AppState } from './app-types.ts'
@@ -862,6 +863,25 @@ test.for(afterTheNextIdea)(
     expect(app.get().draft).toMatchObject({ topic: idea, format: 'Story' })
   },
 )
+
+test('an idea that could not be planned waits for a new slideshow, though the next one follows and the page is loaded anew', async () => {
+  const refusal = Promise.withResolvers<Response>()
+  service.storyboards = () => refusal.promise
+  const idea = { topic: 'Owls in town', briefTouched: true, format: 'Mini-Story' }
+  changeDraft(app, app.get().draft.editor, idea)
+  await app.commands.planStoryboard()
+  const { kind, brief, options } = app.get().creation.storyboard!
+  const planned = joinPlan({ kind, brief: normalizeBrief(brief, kind), options })
+  changeDraft(app, app.get().draft.editor, { topic: 'Winter guests' })
+  keepOpenIdea(app)
+  refusal.resolve(Response.json({ error: 'Guthaben aufgebraucht.' }, { status: 422 }))
+  await expect(planned).rejects.toThrow('Guthaben aufgebraucht.')
+  app.commands.loadDraft(aDraft('d1', ['Winter guests']))
+  rememberView(app)
+  app = createApp({ id: 'main', name: 'Loma' })
+  await app.commands.createPost()
+  expect(app.get().draft).toMatchObject(idea)
+})
 
 test('a slideshow with a template goes on when its brief is left, and ends where it is stopped', async () => {
   service['templates/apply'] = () => new Promise(() => {})
