@@ -23,6 +23,14 @@ export function keepIdea(idea: KeptIdea, workspaceId?: string): void {
     change((ideas) => [{ ...idea, topic }, ...without(ideas, topic)].slice(0, MOST), workspaceId)
 }
 
+/** One that could not be planned is still in its brief, unless the next one was typed in its place. */
+export function keepUnplannedIdea(idea: KeptIdea, workspaceId: string): void {
+  change((ideas) => {
+    const isThere = ideas.some(({ topic }) => isSameIdea(topic, idea.topic))
+    return isThere ? ideas : [idea, ...ideas].slice(0, MOST)
+  }, workspaceId)
+}
+
 /**
  * Keeps what is typed in this window at this moment, since a window may end without a word; null once it is used or
  * given up. False when the browser refuses to keep it.

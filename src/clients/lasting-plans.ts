@@ -1,9 +1,11 @@
 import { AppError } from '../models/core/app-error.ts'
 import type { JsonRecord } from '../models/core/json.ts'
 import { sortedJson } from '../models/core/sorted-json.ts'
+import { wholeIdea } from '../models/creator/same-idea.ts'
 import { choicesOf } from '../models/storyboard/same-choices.ts'
 import type { StoryboardBrief, StoryboardKind } from '../models/storyboard/storyboard-brief.ts'
 import type { PublicStoryboard } from '../models/storyboard/storyboard-cards.ts'
+import { keepUnplannedIdea } from './kept-idea.ts'
 import { discardStoryboard, planStoryboard, readStoryboard } from './storyboard-client.ts'
 import { planOrigin } from './unplanned-versions.ts'
 import { activeWorkspaceId, lastingFetch } from './workspace-scope.ts'
@@ -138,6 +140,12 @@ function begin(
     },
     () => {
       begun.hasFailed = true
+      if (kind !== 'create' || replaces || ended.signal.aborted) return
+      // A page that is loaded anew knows nothing of this plan.
+      const { format, creatorOptions, hookStyle } = options
+      const { slideCount, language: runLanguage } = brief
+      const topic = wholeIdea(brief, options)
+      keepUnplannedIdea({ topic, format, creatorOptions, hookStyle, slideCount, runLanguage }, workspaceId)
     },
   )
   return storyboard

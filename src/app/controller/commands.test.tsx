@@ -36,6 +36,7 @@ import { saveKeptEdits } from '../open-draft/kept-edits.ts'
 import { answerSlide, answerSlides } from '../open-draft/late-answer.ts'
 import { briefFields, changeDraft, draftPayload } from '../open-draft/open-draft.ts'
 import { openDraftAtStart } from '../open-draft/open-draft-at-start.ts'
+import { keepOpenIdea } from '../open-draft/saving-commands.ts'
 import { type DraftPayload, stashUnsavedDraft, unsavedDrafts } from '../open-draft/unsaved-drafts.ts'
 import { usePublicationEvents } from '../runners/publication-events.ts'
 import type { AppController, AppState } from './app-types.ts'
@@ -837,21 +838,49 @@ test('why several variants could not be written is told, once another idea was b
   await expect.element(page.getByText('Guthaben aufgebraucht. · Bird calls at night')).toBeVisible()
 })
 
-test('an idea whose texts fail after the next one was typed in its place waits for a new slideshow', async () => {
-  await render(<ToastHost />)
-  const answer = Promise.withResolvers<Response>()
-  service['studio/generate'] = () => answer.promise
-  const { editor } = app.get().draft
-  changeDraft(app, editor, { topic: 'Bird calls', briefTouched: true, format: 'Story' })
-  const work = app.commands.generate({ ai: true })
-  changeDraft(app, editor, { topic: 'Winter guests' })
-  answer.resolve(Response.json({ error: 'Guthaben aufgebraucht.' }, { status: 422 }))
-  await work
-  await expect.element(page.getByText('Guthaben aufgebraucht. · Bird calls')).toBeVisible()
-  expect(app.get().draft.topic).toBe('Winter guests')
-  app.commands.resetEditor()
+const afterTheNextIdea: [what: string, idea: string, leave: () => void][] = [
+  ['was typed in its place', 'Bird calls', () => {}],
+  ['was typed in its place, and left', 'Fox tracks', () => app.commands.loadDraft(aDraft('d2', ['Other']))],
+]
+test.for(afterTheNextIdea)(
+  'an idea whose texts fail after the next one %s waits for a new slideshow',
+  async ([, idea, leave]) => {
+    await render(<ToastHost />)
+    const answer = Promise.withResolvers<Response>()
+    service['studio/generate'] = () => answer.promise
+    const { editor } = app.get().draft
+    changeDraft(app, editor, { topic: idea, briefTouched: true, format: 'Story' })
+    const work = app.commands.generate({ ai: true })
+    changeDraft(app, editor, { topic: 'Winter guests' })
+    leave()
+    const { topic } = app.get().draft
+    answer.resolve(Response.json({ error: 'Guthaben aufgebraucht.' }, { status: 422 }))
+    await work
+    await expect.element(page.getByText(`Guthaben aufgebraucht. · ${idea}`)).toBeVisible()
+    expect(app.get().draft.topic).toBe(topic)
+    app.commands.resetEditor()
+    await app.commands.createPost()
+    expect(app.get().draft).toMatchObject({ topic: idea, format: 'Story' })
+  },
+)
+
+test('an idea that could not be planned waits for a new slideshow, though the next one follows and the page is loaded anew', async () => {
+  const refusal = Promise.withResolvers<Response>()
+  service.storyboards = () => refusal.promise
+  const idea = { topic: 'Owls in town', briefTouched: true, format: 'Mini-Story' }
+  changeDraft(app, app.get().draft.editor, idea)
+  await app.commands.planStoryboard()
+  const { kind, brief, options } = app.get().creation.storyboard!
+  const planned = joinPlan({ kind, brief: normalizeBrief(brief, kind), options })
+  changeDraft(app, app.get().draft.editor, { topic: 'Winter guests' })
+  keepOpenIdea(app)
+  refusal.resolve(Response.json({ error: 'Guthaben aufgebraucht.' }, { status: 422 }))
+  await expect(planned).rejects.toThrow('Guthaben aufgebraucht.')
+  app.commands.loadDraft(aDraft('d1', ['Winter guests']))
+  rememberView(app)
+  app = createApp({ id: 'main', name: 'Loma' })
   await app.commands.createPost()
-  expect(app.get().draft).toMatchObject({ topic: 'Bird calls', format: 'Story' })
+  expect(app.get().draft).toMatchObject(idea)
 })
 
 test('a slideshow with a template goes on when its brief is left, and ends where it is stopped', async () => {

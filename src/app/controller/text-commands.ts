@@ -11,7 +11,7 @@ import { draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
 import { normalizeTemplateReference } from '../../models/drafts/template-reference.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
 import { loadedAhead } from '../navigation/lazy-screen.ts'
-import { bringHome, isInFront } from '../open-draft/late-answer.ts'
+import { bringHome, isInFront, shownFor } from '../open-draft/late-answer.ts'
 import {
   BEING_TRANSLATED,
   briefFields,
@@ -75,9 +75,9 @@ export function createTextCommands(app: AppController): TextCommands {
     } catch (error) {
       if (handle.signal.aborted) return false
       const { draft } = app.get()
-      const isReplaced =
-        slides.length === 0 && draft.editor === editor && draft.topic.trim() !== asked.topic.trim()
-      // The next idea was typed in its place.
+      const shown = shownFor(app).get().draft
+      const isReplaced = slides.length === 0 && shown.topic.trim() !== asked.topic.trim()
+      // The next idea was typed in its place, which may have been left since.
       if (isReplaced) keepIdea(briefFields(asked), app.workspace.id)
       if (draft.editor === editor && isInFront(app) && !isReplaced) commands.fail(error)
       // Whoever comes back to it would find the old texts, and no word why.

@@ -174,15 +174,16 @@ export function textWriter(app: AppController, state: AppState) {
     const [first] = saved as unknown as Draft[]
     const isIncomplete = error instanceof AppError && error.code === 'incomplete-series'
     const failure = isIncomplete ? incomplete(error.details.slideCount as number) : error
-    if (!first || isLeft()) {
-      if (first) savedElsewhere(first, signal)
+    if (!first) {
       if (failure) throw failure
       return false
     }
+    const isElsewhere = isLeft()
     if (failure && !signal.aborted) {
-      if (isInFront(app)) commands.fail(failure)
+      if (isInFront(app) && !isElsewhere) commands.fail(failure)
       else showToast({ name: topic, message: messageOf(failure), tone: 'error' })
     }
+    if (isElsewhere) return savedElsewhere(first, signal)
     showDesign(app, first, state.draft)
     if (saved.length > 1) {
       commands.notify('{count} Varianten gespeichert. Die anderen findest du unter Entwürfe.', {

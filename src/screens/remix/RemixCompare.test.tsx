@@ -3,6 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { useLocalJob } from '../../clients/use-local-job.ts'
+import { ToastHost } from '../../kit/toasts.tsx'
 import { drawnTextSizing } from '../../models/slide/text-sizing.ts'
 import { measureContext } from '../../render/page-fonts.ts'
 import { useComparison } from './compare-state.ts'
@@ -91,6 +92,27 @@ test('texts that were being rewritten when the page was loaded anew are waited f
   rewrite()
   await expect.element(page.getByRole('button', { name: 'Alle Slides gesperrt' })).toBeInTheDocument()
   expect(asked).toEqual([[wish.name, wish.body]])
+})
+
+test('why texts could not be rewritten is told with the name of their slideshow, once its person looks elsewhere', async () => {
+  const slides = [{ title: 'Eins', body: '' }]
+  const job = { id: 'job-left', status: 'completed' }
+  const stored = { ...finished(0), job, draft: { id: 'd1', title: 'Ruhige Morgen', slides } }
+  const refusal = Promise.withResolvers<Response>()
+  vi.stubGlobal('fetch', async (address: string) =>
+    String(address).endsWith('rewrite') ? refusal.promise : Response.json(stored),
+  )
+  const screen = (isShown: boolean) => (
+    <>
+      <Screen isShown={isShown} stored={stored} />
+      <ToastHost />
+    </>
+  )
+  const { rerender } = await render(screen(true))
+  await page.getByRole('button', { name: /neu schreiben/ }).click()
+  await rerender(screen(false))
+  refusal.resolve(Response.json({ error: 'Guthaben aufgebraucht.' }, { status: 422 }))
+  await expect.element(page.getByText('Guthaben aufgebraucht. · Ruhige Morgen')).toBeVisible()
 })
 
 /** Notes how large the first heading is, and in how many lines it stands, with each text. */

@@ -5,9 +5,12 @@ import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { useChangesOf } from '../../clients/use-changes.ts'
 import { lastingFetch } from '../../clients/workspace-scope.ts'
 import type { RemixCompareProps } from '../../features/frame/screen-props.ts'
+import { showToast, type ToastTone } from '../../kit/toast-stack.ts'
+import { useIsShown } from '../../kit/use-problem.ts'
 import { failureFields } from '../../models/ai/recovery.ts'
 import { recordOf } from '../../models/core/json.ts'
 import type { CreationProgress } from '../../models/creation/creation-progress.ts'
+import { draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import { previewFiles } from '../../models/references/reference-media.ts'
 import { withOtherWords } from '../../models/remix/deck-texts.ts'
@@ -51,6 +54,7 @@ export function useComparison({
   notify,
 }: Pick<RemixCompareProps, 'task' | 'source' | 'notify'>) {
   const { t } = useLocale()
+  const isShown = useIsShown()
   const reply = recordOf(task.result) as Partial<CreationProgress>
   const job = recordOf(task.job) as Partial<CreationProgress['job']>
   const remix = reply.remix
@@ -116,13 +120,24 @@ export function useComparison({
     return text ? remixSampleSlide({ ...text, image: slide?.image || made || '' }, index) : null
   }
 
+  /** Whoever looks elsewhere by then reads which slideshow is meant. */
+  const tell = (message: string, tone: ToastTone = 'ok') => {
+    if (isShown.current) notify(message)
+    else showToast({ name: draft ? draftDisplayTitle({ ...draft }) : '', message, tone })
+  }
+  function fail(error: unknown): void {
+    const problem = failureFields(error)
+    changeWork(jobId, { problem })
+    if (!isShown.current) tell(problem.errorDetail, 'error')
+  }
+
   async function run(work: 'rewrite' | 'variant', action: () => Promise<void>): Promise<void> {
     if (workOn(jobId).busy) return
     changeWork(jobId, { busy: work, problem: null })
     try {
       await action()
     } catch (error) {
-      changeWork(jobId, { problem: failureFields(error) })
+      fail(error)
     } finally {
       changeWork(jobId, { busy: '' })
     }
@@ -139,7 +154,7 @@ export function useComparison({
       }
       const failed = results.filter(({ ok }) => !ok).map(({ index }) => index)
       lock(wish.variant, new Set(positions.filter((index) => !failed.includes(index))))
-      notify(
+      tell(
         failed.length > 0
           ? t('{list} bleibt nah am Original. Ändere den Text im Editor.', { list: slideList(failed, t) })
           : t('Neu geschrieben: {list}.', {
@@ -162,13 +177,13 @@ export function useComparison({
         { ...road, takesUp },
       )
       if (answer.draft) setChangedDraft(answer.draft)
-      notify(
+      tell(
         answer.draftUpdated
           ? t('Neues Bild für Slide {n}.', { n: index + 1 })
           : t('Bild in deiner Bildsammlung gespeichert.'),
       )
     } catch (error) {
-      changeWork(jobId, { problem: failureFields(error) })
+      fail(error)
     } finally {
       const others = [...workOn(jobId).regenerating].filter((other) => other !== index)
       changeWork(jobId, { regenerating: new Set(others) })

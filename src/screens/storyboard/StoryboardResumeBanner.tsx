@@ -72,6 +72,8 @@ export default function StoryboardResumeBanner({
               ? 'Das Storyboard konnte nicht geschrieben werden.'
               : 'Das Storyboard wird gerade geschrieben.',
           )}
+          {/* Several may be under way. */}
+          <small>{clipAtSentence(begun.plan.wish.brief.topic, 60)}</small>
         </p>
         <Button look="plain" onClick={end}>
           {t('Verwerfen')}
