@@ -5,6 +5,7 @@ import {
   startEditorHouse,
   type Task,
 } from '../../../tests/support/editor-world.ts'
+import { openEditor } from '../../../tests/support/open-editor.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 
 type Button =
@@ -377,3 +378,23 @@ test('what another window saved shows once the connection is back, though only t
   await expect.poll(() => app.get().draft.slides[0]?.title).toBe('Theirs')
   await world.close()
 })
+
+test.each(['after they came back', 'in another window'])(
+  'new texts for a slideshow that was left spare only what its person has written %s',
+  async (place) => {
+    const world = await house.open(['One', 'Two'])
+    onTestFinished(() => world.close())
+    const { app, id, other } = world
+    const answer = await begun(world, 'rewrite')
+    await app.commands.openDraftById(other.id)
+    if (place === 'in another window') {
+      await changeElsewhere(world, ([first, ...others]) => [{ ...first!, title: 'Mine' }, ...others])
+    } else {
+      await app.commands.openDraftById(id)
+      type({ ...world, hands: openEditor(app) }, 'Mine')
+    }
+    await answer()
+    await app.autosaver.flush()
+    expect(await world.stored()).toBe('Mine, New 2')
+  },
+)

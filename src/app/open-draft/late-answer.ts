@@ -1,8 +1,11 @@
+import { readDraft } from '../../clients/draft-reads.ts'
 import { readWorkspaceView } from '../../clients/workspace-scope.ts'
 import type { AnswerSlides } from '../../features/frame/screen-props.ts'
 import { AppError } from '../../models/core/app-error.ts'
+import type { JsonRecord } from '../../models/core/json.ts'
 import { textForm } from '../../models/core/text.ts'
 import { SAVED_TITLE_LENGTH, topicTitle } from '../../models/creator/topic-title.ts'
+import type { Draft } from '../../models/drafts/draft-types.ts'
 import { EDITED_FIELDS, joinEdits } from '../../models/drafts/join-edits.ts'
 import type { EditorContext } from '../../models/editor/slide-operations.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
@@ -124,6 +127,9 @@ export function answerSlide(
   })
 }
 
+const editedOf = (draft: JsonRecord | Draft): Partial<DraftPayload> =>
+  Object.fromEntries(EDITED_FIELDS.map((field) => [field, (draft as JsonRecord)[field]]))
+
 /** What it is called once it holds these slides, as while it is open. */
 function titleWith(slides: Slide[], { title: given, base, slides: before }: LeftDraft): string {
   const title = textForm(given)
@@ -145,11 +151,15 @@ async function answerLater(
   const unanswered = [...(left.unanswered ?? []), draftVersion(left)]
   const { draftTitle: _, ...others } = rewritten(rewriting)
   const answered = { ...left, ...others, slides, id: editor.draftId, unanswered, title }
+  /** Of texts that are all written anew, only those are left out that somebody has changed since. */
+  const joinAnew = (now: DraftPayload | Draft) =>
+    rewriting.isAnew ? joinEdits({ base: left, mine: now, theirs: answered, mineWins: true }) : null
 
   const shown = shownFor(app)
   const { draft } = shown.get()
   if (draft.editor.draftId === editor.draftId && !leftDrafts.has(draft.editor)) {
-    const joined = joinEdits({ base: left, mine: answered, theirs: draftPayload(shown.get()) })
+    const open = draftPayload(shown.get())
+    const joined = joinEdits({ base: left, mine: answered, theirs: open }) ?? joinAnew(open)
     if (!joined) return null
     leftDrafts.set(editor, answered)
     receive(shown, draft.editor, 'answer', {
@@ -160,6 +170,11 @@ async function answerLater(
   }
 
   const workspaceId = app.workspace.id
+  async function saveAnew(): Promise<Draft | null> {
+    const stored = await readDraft(editor.draftId!, workspaceId)
+    const joined = { ...answered, ...editedOf(joinAnew(stored)!), basedOn: stored.updatedAt, base: stored }
+    return saveJoined(joined, workspaceId)
+  }
   const device = deviceStorage(workspaceId)
   // Saved now, it would cost the translation: it waits with what was typed there.
   if (app.commands.isTranslating(editor.draftId) && stashAnswer(device, left, answered)) {
@@ -167,15 +182,15 @@ async function answerLater(
     return 'stored'
   }
   try {
-    const saved = await saveJoined(answered, workspaceId)
+    const arrived = await saveJoined(answered, workspaceId)
+    const saved = arrived ?? (rewriting.isAnew ? await saveAnew() : null)
     if (!saved) return null
     // Its edits that waited on this device have arrived with it. Beside the answer, they would become a slideshow of their own.
-    const kept = unsavedFor(device, saved.id)
+    const kept = arrived && unsavedFor(device, saved.id)
     if (kept && draftVersion(kept) === draftVersion(left)) dropUnsaved(device, saved.id, Date.now())
-    const edited = Object.fromEntries(EDITED_FIELDS.map((field) => [field, saved[field]]))
     leftDrafts.set(editor, {
       ...answered,
-      ...edited,
+      ...editedOf(saved),
       slides: openStoredSlides(saved.slides),
       basedOn: saved.updatedAt,
       base: saved,
