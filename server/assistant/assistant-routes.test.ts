@@ -221,6 +221,11 @@ test.each([
   ['automation.update', { channels: ['TikTok', 'Bluesky'] }, { channels: ['tiktok'] }],
   // As its guide lists them.
   ['automation.update', { channels: 'tiktok|instagram' }, { channels: ['tiktok', 'instagram'] }],
+  [
+    'automation.create',
+    { channels: 'TikTok / Instagram', weekdays: 'Mo/Mi/Sonnabend' },
+    { channels: ['tiktok', 'instagram'], weekdays: [1, 3, 6] },
+  ],
   ['automation.update', { channels: ['Bluesky'] }, { channels: ['bluesky'] }],
   [
     'automation.update',
@@ -265,6 +270,7 @@ test.each([
   ['publish.open', { title: 'Rosen' }, { draftId: 'Rosen' }],
   ['slideshow.create', { slideCount: '6 Slides' }, { slideCount: 6 }],
   ['editor.rewrite', { slides: [1, '3-5'] }, { slides: [1, 3, 4, 5] }],
+  ['editor.rewrite', { slides: '2 / 5' }, { slides: [2] }],
   // The editor has no more than these.
   ['editor.rewrite', { slides: 'all except 1' }, { slides: Array.from({ length: 34 }, (_, at) => at + 2) }],
   ['editor.rewrite', { slides: ['2-6 außer 3 und 4'] }, { slides: [2, 5, 6] }],

@@ -298,7 +298,8 @@ const isNothing = (value: unknown) =>
 /** Models also write these as texts. */
 const SWITCHES = ['autopilot', 'logo', 'paused']
 const LISTS = ['slides', 'topics', 'times', 'weekdays', 'channels', 'templateIds']
-const AND = /\s*(?:[,&+|]|\b(?:und|and)\b)\s*/i
+/** Also "TikTok/Instagram", but not "2/5". */
+const AND = /\s*(?:[,&+|]|(?<!\d\s*)\/|\b(?:und|and)\b)\s*/i
 /** They name them as people do: TikTok. */
 const CHANNELS = ['channels', 'channel', 'platform']
 const LANGUAGES = ['language', 'contentLanguage']
@@ -309,7 +310,7 @@ const WEEKDAYS = [
   ['mittwoch', 'wednesday'],
   ['donnerstag', 'thursday'],
   ['freitag', 'friday'],
-  ['samstag', 'saturday'],
+  ['samstag', 'sonnabend', 'saturday'],
 ]
 
 function switchOf(value: unknown): boolean | undefined {

@@ -14,6 +14,8 @@ interface AskFormProps {
   message: MessageOf<'ask'>
   /** Nothing was said since: the chat waits for this answer. */
   isLatest: boolean
+  /** The assistant is at something else. */
+  isBusy: boolean
   onSubmit: (message: MessageOf<'ask'>, values: Record<string, string>) => void
 }
 
@@ -21,7 +23,7 @@ interface AskFormProps {
 const entered = restoreEntered()
 
 /** What the assistant can't decide alone, asked as a small form. Once sent, it shows what was answered. */
-export function AskForm({ message, isLatest, onSubmit }: AskFormProps): JSX.Element {
+export function AskForm({ message, isLatest, isBusy, onSubmit }: AskFormProps): JSX.Element {
   const { t } = useLocale()
   const { id: messageId, ask, values: sent } = message
   const [values, setValues] = useState<Record<string, string>>(
@@ -60,7 +62,7 @@ export function AskForm({ message, isLatest, onSubmit }: AskFormProps): JSX.Elem
             type="submit"
             look={isLatest ? 'primary' : undefined}
             busy={uploads > 0}
-            disabled={isIncomplete}
+            disabled={isIncomplete || isBusy}
           >
             {ask.submit || t('Weiter')}
           </Button>

@@ -226,6 +226,7 @@ function Messages({ session, chat, onAnswered, onLeave }: MessagesProps): JSX.El
           key={message.id}
           message={message}
           isLatest={message === latest}
+          isBusy={busy !== null}
           session={session}
           onAnswered={onAnswered}
           onLeave={onLeave}
@@ -262,17 +263,20 @@ function Messages({ session, chat, onAnswered, onLeave }: MessagesProps): JSX.El
 interface MessageProps extends Omit<MessagesProps, 'chat'> {
   message: ChatMessage
   isLatest: boolean
+  /** Nothing else begins until then. */
+  isBusy: boolean
 }
 
-function Message({ message, isLatest, session, onAnswered, onLeave }: MessageProps): JSX.Element {
+function Message({ message, isLatest, isBusy, session, onAnswered, onLeave }: MessageProps): JSX.Element {
   switch (message.role) {
     case 'run':
-      return <RunSteps message={message} onRepeat={session.repeatStep} onLeave={onLeave} />
+      return <RunSteps message={message} isBusy={isBusy} onRepeat={session.repeatStep} onLeave={onLeave} />
     case 'ask':
       return (
         <AskForm
           message={message}
           isLatest={isLatest}
+          isBusy={isBusy}
           onSubmit={(form, values) => {
             session.submitForm(form, values)
             onAnswered()

@@ -15,13 +15,19 @@ const STATES: Record<RunStep['state'], string> = {
 }
 const ICONS = { done: Check, declined: CircleSlash, failed: CircleAlert, pending: Dot }
 
+/** Their buttons try the same once more; all others lead elsewhere first. */
+const RETRIES: readonly unknown[] = ['retry', 'topic', 'wait', 'unlock']
+
 /** What one answer of the assistant does, step by step. */
 export function RunSteps({
   message,
+  isBusy,
   onRepeat,
   onLeave,
 }: {
   message: MessageOf<'run'>
+  /** Only one step is tried at a time. */
+  isBusy: boolean
   onRepeat: (message: MessageOf<'run'>, index: number) => void
   onLeave: () => void
 }): JSX.Element {
@@ -42,11 +48,17 @@ export function RunSteps({
             <RecoveryButton
               recovery={recovery}
               size="compact"
+              disabled={isBusy && RETRIES.includes(recovery)}
               onRetry={again && (() => onRepeat(message, index))}
               onLeave={onLeave}
             />
-            {again && !['retry', 'topic', 'wait', 'unlock'].includes(recovery ?? '') && (
-              <RecoveryButton recovery="retry" size="compact" onRetry={() => onRepeat(message, index)} />
+            {again && !RETRIES.includes(recovery) && (
+              <RecoveryButton
+                recovery="retry"
+                size="compact"
+                disabled={isBusy}
+                onRetry={() => onRepeat(message, index)}
+              />
             )}
           </span>
         </li>
