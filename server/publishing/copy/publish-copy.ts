@@ -646,6 +646,8 @@ export function createPublishCopyService({
       leases.delete(id)
       flush(id)
     },
+    /** Whether somebody has it open. */
+    isOpen: isLeased,
     /** What somebody has typed there is yet to come into the draft. */
     isInHand: (id: string): boolean => Object.values(stateOf(id).pending?.edited ?? {}).includes(true),
 
