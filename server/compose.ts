@@ -125,7 +125,7 @@ export function compose(core: ServiceCore) {
     isInHand: (draftId) => postCopy.isInHand(draftId),
     // Whoever closes its publishing panel has read that it goes out with the earlier texts.
     isBeingReworded: (publication) =>
-      postCopy.isOpen(publication.draftId) &&
+      postCopy.isBeingWritten(publication.draftId) &&
       publishing.publisher.versionOf(publication).hasEarlierTexts === true,
     publisher: publishing.publisher,
     shortOf: (publicationId) => youtube.shortOf(publicationId),

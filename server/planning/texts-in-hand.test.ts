@@ -46,6 +46,12 @@ test.each([
   { due: 'its time', panel: 'types another text', does: [{ edit }], reason: 'draft-changed' },
   { due: 'a sign-in', panel: 'types another text', does: [{ edit }], reason: 'draft-changed' },
   { due: 'a sign-in', panel: 'has typed its text back', does: [{ edit }, back], reason: undefined },
+  {
+    due: 'its time',
+    panel: 'looks at what they typed before',
+    does: [{ edit, agesMs: { tiktok: 10.5 * minute } }],
+    reason: undefined,
+  },
   // They have read that it goes out with the earlier ones.
   { due: 'a sign-in', panel: 'has typed and left', does: [{ edit }, { release: true }], reason: undefined },
 ])('a planned post that $due sets going while its owner $panel: $reason', async ({ due, does, reason }) => {
