@@ -123,6 +123,10 @@ export function compose(core: ServiceCore) {
     writePostTexts: (draft) => postCopy.ensure(draft),
     hasStandInTexts: (draft) => postCopy.areStandIns(draft),
     isInHand: (draftId) => postCopy.isInHand(draftId),
+    // Whoever closes its publishing panel has read that it goes out with the earlier texts.
+    isBeingReworded: (publication) =>
+      postCopy.isBeingWritten(publication.draftId) &&
+      publishing.publisher.versionOf(publication).hasEarlierTexts === true,
     publisher: publishing.publisher,
     shortOf: (publicationId) => youtube.shortOf(publicationId),
   })

@@ -16,7 +16,7 @@ import { migrateSharedSlots } from './slot-migration.ts'
 interface PlanningOptions
   extends Omit<AutomationsOptions, 'rhythmsOf' | 'fallbackPhotos' | 'prepared'>,
     Pick<FallbackPhotosOptions, 'starterDraft'>,
-    Pick<SchedulerOptions, 'shortOf'>,
+    Pick<SchedulerOptions, 'shortOf' | 'isBeingReworded'>,
     Omit<CampaignServices, 'fetchPublic'> {
   publisher: SchedulerOptions['publisher'] &
     AutomationsOptions['prepared'] & {
@@ -38,7 +38,13 @@ export interface Planning extends Omit<Automations, 'routes' | 'holdBack'> {
 }
 
 /** Times, planned posts and automations. */
-export function createPlanning({ publisher, shortOf, starterDraft, ...options }: PlanningOptions): Planning {
+export function createPlanning({
+  publisher,
+  shortOf,
+  isBeingReworded,
+  starterDraft,
+  ...options
+}: PlanningOptions): Planning {
   const { store, workspaceFor } = options
   try {
     migrateSharedSlots({ store })
@@ -50,6 +56,7 @@ export function createPlanning({ publisher, shortOf, starterDraft, ...options }:
     store,
     publisher,
     shortOf,
+    isBeingReworded,
     assertWished: (...wish) => automations.assertWished(...wish),
     automaticPosts: (workspaceId) => automations.automaticPosts(workspaceId),
     isPromised: (time) => automations.isPromised(time),

@@ -78,7 +78,9 @@ export function createScheduleClaims(scheduler: Scheduler) {
     if (publication?.status !== 'ready' || !publication.reviewToken) {
       return refuse('not-ready', { attempts: job.attempts + 1 })
     }
-    if (!publisher.isStillReviewed(publication.id)) return refuse('draft-changed')
+    // However it comes to be due: it would go out without what they are typing.
+    const isOutdated = !publisher.isStillReviewed(publication.id) || scheduler.isBeingReworded(publication)
+    if (isOutdated) return refuse('draft-changed')
     const day = { workspaceId, at: now(), zone: job.timezone, without: [job.id] }
     const { over } = scheduler.capCheck(publication, day, { countPlanned: false })
     if (over) {

@@ -75,6 +75,8 @@ export interface SchedulerOptions extends DailyUsageOptions {
     /** Whether its Short may still go out once another post brings the rest. */
     keepsShort(id: string, newer: StoredPublication): boolean
   }
+  /** Whether somebody is writing other texts for it just now. */
+  isBeingReworded?: (publication: StoredPublication) => boolean
   /** Refuses a time for what an automation has prepared, if its owner no longer wants it so. */
   assertWished?: (runId: string, publication: StoredPublication, slotAt: string) => void
   /** Posts that automations will plan by themselves, but have not yet. */
@@ -96,6 +98,7 @@ export function createScheduler({
   store,
   publisher,
   shortOf,
+  isBeingReworded = () => false,
   assertWished,
   automaticPosts = () => [],
   isPromised = () => false,
@@ -658,6 +661,7 @@ export function createScheduler({
     atOnce,
     failOrRetry,
     publicationOf,
+    isBeingReworded,
     capCheck: limits.capCheck,
     capFor: limits.capFor,
     now,

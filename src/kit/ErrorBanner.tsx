@@ -32,7 +32,7 @@ export function ErrorBanner({
       <div className="banner-body">
         <p className="banner-title">{title}</p>
         {children && <div className="banner-text">{children}</div>}
-        {details && (
+        {details && details !== title && (
           <details className="banner-details" open={detailsOpen}>
             <summary>{detailsLabel}</summary>
             <pre>{details}</pre>

@@ -42,6 +42,7 @@ export function createPostCopy(options: PostCopyOptions) {
   return {
     ensure: copy.ensure,
     areStandIns: (draft: Draft) => copy.areStandIns(draft),
+    isBeingWritten: copy.isBeingWritten,
     isInHand: copy.isInHand,
     makeSocialCopy: jobs.makeSocialCopy,
     saveSocialCopy: (draft: Draft, result: JsonRecord) =>

@@ -646,6 +646,9 @@ export function createPublishCopyService({
       leases.delete(id)
       flush(id)
     },
+    /** Whether somebody has typed there just now, and not only come to look. */
+    isBeingWritten: (id: string): boolean =>
+      isLeased(id) && Object.values(stateOf(id).typed ?? {}).some(({ at }) => now() - at < DELAYS.leaseMs),
     /** What somebody has typed there is yet to come into the draft. */
     isInHand: (id: string): boolean => Object.values(stateOf(id).pending?.edited ?? {}).includes(true),
 

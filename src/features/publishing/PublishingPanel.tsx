@@ -47,6 +47,8 @@ import {
   type Begun,
   channelsBegun,
   editedPlans,
+  isLeftAside,
+  type Left,
   lacksItsTime,
   postAtHand,
   postInFront,
@@ -165,13 +167,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   /** Counts how often the panel was closed. */
   const [opening, setOpening] = useState(0)
   /** Attempts that the user has left behind for a new one, as they stood, and in which opening of the panel. */
-  const [left, setLeft] = useState<readonly { post: ListedPublication; leftIn: number }[]>([])
-  /** Whoever comes back sees what goes out at its time, and what was sent, or became clear, since they left it. */
-  const isAside = ({ id, status, startedAt }: ListedPublication) =>
-    left.some(({ post, leftIn }) => {
-      const isAsLeft = status !== 'scheduled' && status === post.status && startedAt === post.startedAt
-      return id === post.id && (leftIn === opening || isAsLeft)
-    })
+  const [left, setLeft] = useState<readonly Left[]>([])
+  const isAside = (post: ListedPublication) => isLeftAside(post, left, opening)
   /** For channels that the service itself posts to, however the others stand: it was opened for them, or sends there. */
   const [isForFurther, setForFurther] = useState(false)
   const [retryReady, setRetryReady] = useState(false)

@@ -2,7 +2,15 @@ import { expect, test } from 'vitest'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { renewal } from '../../models/publishing/post-steps.ts'
 import { choicesFor } from './kept-choices.ts'
-import { type Begun, channelsBegun, editedPlans, postAtHand, postInFront, shownNext } from './post-at-hand.ts'
+import {
+  type Begun,
+  channelsBegun,
+  editedPlans,
+  isLeftAside,
+  postAtHand,
+  postInFront,
+  shownNext,
+} from './post-at-hand.ts'
 import { accountsBegunWith, isTimeTaken } from './use-compose.ts'
 
 const live = { status: 'published' } as const
@@ -185,6 +193,16 @@ test.each([
   const now = { ...asked, isAside: ({ id }: ListedPublication) => row.isAside && id === last.id }
   const own = postInFront(posts, now)
   expect(shownNext(last, posts, { asked: now, own, news: own })?.id ?? form).toBe(row.next)
+})
+
+test.each([
+  { becomes: 'as it was', now: {}, isBack: false },
+  { becomes: 'clear, where it was still looked for', now: { status: 'published' }, isBack: false },
+  { becomes: 'sent by a phone', now: { status: 'publishing', startedAt: evening }, isBack: true },
+] as const)('a stopped post that its owner has left for its new version is $becomes', ({ now, isBack }) => {
+  const stopped = { ...sent('uncertain'), isEarlierVersion: true }
+  const isAside = (post: ListedPublication) => isLeftAside(post, [{ post: stopped, leftIn: 1 }], 1)
+  expect(postInFront([{ ...stopped, ...now }], { ...asked, isAside }) !== null).toBe(isBack)
 })
 
 test('begun anew from a post of an earlier account, one that was refused its time keeps it', () => {

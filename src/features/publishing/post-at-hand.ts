@@ -79,6 +79,28 @@ export interface Asked {
   isAside: (post: ListedPublication) => boolean
 }
 
+/** An attempt that its person has left behind for a new one, as it stood, and in which opening of the panel. */
+export interface Left {
+  post: ListedPublication
+  leftIn: number
+}
+
+/**
+ * Whoever comes back sees what goes out at its time, and what was sent, or became clear, since they left it. Sent
+ * anew, as from a phone, it is news at once: the next post would go out beside it.
+ */
+export const isLeftAside = (
+  { id, status, startedAt }: ListedPublication,
+  left: readonly Left[],
+  opening: number,
+): boolean =>
+  left.some(
+    ({ post, leftIn }) =>
+      id === post.id &&
+      startedAt === post.startedAt &&
+      (leftIn === opening || (status !== 'scheduled' && status === post.status)),
+  )
+
 /** It is live, or goes out at its time. */
 function needsNobody(post: ListedPublication): boolean {
   const { state } = publicationStatus(post).status
