@@ -133,18 +133,20 @@ test('a key that its provider refused is still named after a restart, until it w
   expect(await state()).toBe('works')
 
   // Its refusal comes when another key has taken its place.
-  const asked = Promise.withResolvers<void>()
-  const replaced = Promise.withResolvers<void>()
-  fakes.behave = () => {
-    asked.resolve()
-    return { status: 401, code: 'invalid_api_key', until: replaced.promise }
+  for (const [index, use] of [write, () => keys({ provider: 'openai', action: 'test' })].entries()) {
+    const asked = Promise.withResolvers<void>()
+    const replaced = Promise.withResolvers<void>()
+    fakes.behave = () => {
+      asked.resolve()
+      return { status: 401, code: 'invalid_api_key', until: replaced.promise }
+    }
+    const late = use()
+    await asked.promise
+    await keys({ provider: 'openai', apiKey: `${FAKE_KEY}-new-${index}` })
+    replaced.resolve()
+    await late
+    expect(await state()).toBeNull()
   }
-  const late = write()
-  await asked.promise
-  await keys({ provider: 'openai', apiKey: `${FAKE_KEY}-new` })
-  replaced.resolve()
-  await late
-  expect(await state()).toBeNull()
   fakes.behave = () => 'good'
   await keys({ provider: 'openai', action: 'remove' })
 })

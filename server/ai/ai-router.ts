@@ -115,6 +115,10 @@ export function createAiRouter({
     return apiKey
   }
 
+  /** It may have been replaced while its provider thought about it. */
+  const isStillStored = async ({ id }: AiProvider, apiKey: string) =>
+    (await credentials.get(id).catch(() => apiKey)) === apiKey
+
   /** The keys that were refused, and for what. */
   const refused = new Map<ProviderId, { apiKey: string; use: KeyUse; writes?: true }>()
 
@@ -144,8 +148,7 @@ export function createAiRouter({
     } catch (error) {
       const isRefusal = error instanceof ProviderHttpError && error.providerStatus === 401
       const isSpent = error instanceof ProviderHttpError && error.isSpent
-      // It may have been replaced since this began.
-      if ((isRefusal || isSpent) && (await credentials.get(entry.id).catch(() => apiKey)) === apiKey) {
+      if ((isRefusal || isSpent) && (await isStillStored(entry, apiKey))) {
         if (isRefusal) {
           refused.set(entry.id, { apiKey, use })
           credentials.markTested(entry.id, false)
@@ -175,16 +178,16 @@ export function createAiRouter({
       const key = apiKey || (await storedKey(entry))
       const provider = entry.id as KeyProvider
       // The result of a key that isn't stored says nothing about the one that is.
-      const note = (valid: boolean) => {
-        if (!apiKey) credentials.markTested(provider, valid)
+      const note = async (valid: boolean) => {
+        if (!apiKey && (await isStillStored(entry, key))) credentials.markTested(provider, valid)
       }
       try {
         await testCredential({ provider, apiKey: key, ...options })
       } catch (error) {
-        if (error instanceof AppError && error.code === 'AI_CREDENTIAL_INVALID') note(false)
+        if (error instanceof AppError && error.code === 'AI_CREDENTIAL_INVALID') await note(false)
         throw error
       }
-      note(true)
+      await note(true)
       return { provider, valid: true }
     },
 

@@ -25,6 +25,7 @@ export function useResearchBrowser(page: string): ResearchBrowser | undefined {
   useEffect(() => (runsInDesktop() ? followBrowser(setState) : undefined), [])
   // biome-ignore lint/correctness/useExhaustiveDependencies: a change of page is what closes it
   useEffect(() => {
+    setFailure('')
     if (runsInDesktop())
       desktopBridge()
         ?.closeBrowser?.()

@@ -14,6 +14,7 @@ import { registerAgentSurface } from '../../clients/agent-surfaces.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { subscribeChanges } from '../../clients/live-events.ts'
 import { RecoveryButton } from '../../features/ai/RecoveryButton.tsx'
+import { useOpenRecovery } from '../../features/ai/use-open-recovery.ts'
 import { BriefSteps } from '../../features/brief/BriefSteps.tsx'
 import { AssistantSlot } from '../../features/frame/AssistantSlot.tsx'
 import type { StoryboardViewProps } from '../../features/frame/screen-props.ts'
@@ -90,7 +91,8 @@ export default function StoryboardView(props: StoryboardViewProps): JSX.Element 
     }),
   )
   const state = useSyncExternalStore(session.subscribe, session.getState)
-  const { brief, record, cards, busy, error, recovery } = state
+  const { brief, record, cards, busy, error } = state
+  const recovery = useOpenRecovery(state.recovery, { images: false })
   const adjust = useRef<HTMLButtonElement>(null)
   const [adjusting, setAdjusting] = useState(false)
   const [selectedId, setSelectedId] = useState('')
