@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { renderHook } from 'vitest-browser-react'
 import type { AutomationInput } from '../../../clients/automations-client.ts'
 import type { SlideFormat } from '../../../models/decks/slide-format.ts'
+import type { AutomationsState } from '../../../models/planning/automation-views.ts'
 import { useAutomationEditor } from './use-automation-editor.ts'
 
 const props = {
@@ -82,6 +83,22 @@ test('one that was deleted elsewhere shows before its new start that it will no 
   )
   await act(() => result.current.saveAndClose())
   expect(result.current).toMatchObject({ isSaved: false, isAgreed: false, value: { delivery: 'approval' } })
+})
+
+test('one that is deleted elsewhere during its test run can be started anew', async () => {
+  vi.stubGlobal('fetch', async (address: string) =>
+    Response.json(String(address).endsWith('run') ? { run: { id: 'r1', state: 'queued' } } : { id: 'a8' }),
+  )
+  const readState = async () => ({ automations: [] }) as unknown as AutomationsState
+  const { result, act } = await renderHook(() =>
+    useAutomationEditor({
+      ...{ ...props, initial: saved, automationId: null, formats: null, onSaved() {} },
+      readState,
+    }),
+  )
+  await act(() => result.current.startTestRun())
+  expect(result.current).toMatchObject({ isSaved: false, saving: false, testRun: { state: 'failed' } })
+  expect(result.current.testRun?.error?.message).toContain('gelöscht')
 })
 
 test('an automation goes on posting by itself when a channel, or that alone, is switched and switched back before the save', async () => {

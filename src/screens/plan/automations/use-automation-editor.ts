@@ -218,9 +218,8 @@ export function useAutomationEditor({
     setAutopilotNote('')
   }
 
-  /** Its owner decides whether it begins anew. */
-  function keepDeleted(error: unknown): never {
-    if (!(error instanceof AppError && error.code === 'automation-missing')) throw error
+  /** Deleted elsewhere: its owner decides whether it begins anew. */
+  function keepDeleted(): never {
     setSavedId(null)
     // What was agreed to for the deleted one doesn't hold for a new one.
     change(withoutAutopilot)
@@ -242,7 +241,10 @@ export function useAutomationEditor({
     // A template that was deleted since is no change of theirs.
     const basedOn = withoutGone(basis, formats)
     const automation = savedId
-      ? await updateAutomation(savedId, submitted, { basedOn, workspaceId }).catch(keepDeleted)
+      ? await updateAutomation(savedId, submitted, { basedOn, workspaceId }).catch((error) => {
+          if (error instanceof AppError && error.code === 'automation-missing') keepDeleted()
+          throw error
+        })
       : await createAutomation(submitted, { workspaceId, idempotencyKey, paused })
     setSavedId(automation.id)
     if (!savedId) setIsTrial(paused)
@@ -262,7 +264,9 @@ export function useAutomationEditor({
       const state = await readState()
       const automation = state?.automations.find(({ id }) => id === automationId)
       const run = automation?.runs.find(({ id }) => id === runId)
-      if (!run || !isCurrent()) continue
+      if (!isCurrent()) return
+      if (state && !automation) keepDeleted()
+      if (!run) continue
       setTestRun(run)
       if (run.state === 'queued' || run.state === 'generating') continue
       setTestDraft(automation?.recentDrafts.find(({ draftId }) => draftId === run.draftId) ?? null)
