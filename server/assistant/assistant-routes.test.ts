@@ -283,10 +283,11 @@ test.each([
   },
 )
 
-test('an automation for days that can’t be read is not made for every day', async () => {
+test('an automation for days that can’t be read is told as not made, instead of made for every day', async () => {
   const args = { name: 'Tipps', weekdays: ['jeden zweiten Montag'] }
   model = () => ({ reply: 'Gern.', actions: [{ type: 'automation.create', label: 'Anlegen', args }] })
-  expect((await say('Jeden zweiten Montag ein Tipp')).body.actions).toBeUndefined()
+  const { body } = await say('Jeden zweiten Montag ein Tipp')
+  expect(body).toMatchObject({ reply: 'Gern.', actions: [], undone: ['Anlegen'] })
 })
 
 test('slides that a model names at once go one after the other, the last first, which moves none of them', async () => {
