@@ -235,6 +235,8 @@ test.each([
   ['automation.update', { weekdays: 'werktags' }, { weekdays: [1, 2, 3, 4, 5] }],
   ['automation.create', { weekdays: ['Wochenende'] }, { weekdays: [6, 0] }],
   ['automation.create', { weekdays: 'Monday through Friday' }, { weekdays: [1, 2, 3, 4, 5] }],
+  ['automation.create', { weekdays: 'unter der Woche' }, { weekdays: [1, 2, 3, 4, 5] }],
+  ['automation.create', { weekdays: 'any' }, { weekdays: [0, 1, 2, 3, 4, 5, 6] }],
   ['automation.create', { weekdays: ['every Monday', 'jeden Mi.'] }, { weekdays: [1, 3] }],
   ['automation.create', { weekdays: 'every weekday' }, { weekdays: [1, 2, 3, 4, 5] }],
   ['automation.create', { weekdays: 'jeden Tag' }, { weekdays: [0, 1, 2, 3, 4, 5, 6] }],

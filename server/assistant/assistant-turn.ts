@@ -392,8 +392,8 @@ function weekdayOf(named: unknown): unknown {
 
 const SEVERAL_DAYS: readonly (readonly [RegExp, string])[] = [
   [/^(?:wochenenden?|weekends?)$/i, 'Sa-So'],
-  [/^(?:(?:werk|wochen)tag(?:s|en?)?|weekdays?)$/i, 'Mo-Fr'],
-  [/^(?:täglich|alle(?: tage)?|tag|daily|all(?: days)?|(?:every)?day)$/i, 'So-Sa'],
+  [/^(?:(?:werk|wochen)tag(?:s|en?)?|unter der woche|weekdays?)$/i, 'Mo-Fr'],
+  [/^(?:täglich|egal|alle(?: tage)?|tag|daily|any(?: ?day)?|all(?: days| week)?|(?:every)?day)$/i, 'So-Sa'],
 ]
 
 /** "Mo-Fr" are five days, as "Monday through Friday" and "werktags" are, and "Wochenende" two. */
