@@ -235,6 +235,8 @@ test.each([
   ['automation.update', { weekdays: 'werktags' }, { weekdays: [1, 2, 3, 4, 5] }],
   ['automation.create', { weekdays: ['Wochenende'] }, { weekdays: [6, 0] }],
   ['automation.create', { weekdays: 'Monday through Friday' }, { weekdays: [1, 2, 3, 4, 5] }],
+  ['automation.create', { weekdays: 'unter der Woche' }, { weekdays: [1, 2, 3, 4, 5] }],
+  ['automation.create', { weekdays: 'any' }, { weekdays: [0, 1, 2, 3, 4, 5, 6] }],
   ['automation.create', { weekdays: ['every Monday', 'jeden Mi.'] }, { weekdays: [1, 3] }],
   ['automation.create', { weekdays: 'every weekday' }, { weekdays: [1, 2, 3, 4, 5] }],
   ['automation.create', { weekdays: 'jeden Tag' }, { weekdays: [0, 1, 2, 3, 4, 5, 6] }],
@@ -283,10 +285,11 @@ test.each([
   },
 )
 
-test('an automation for days that can’t be read is not made for every day', async () => {
+test('an automation for days that can’t be read is told as not made, instead of made for every day', async () => {
   const args = { name: 'Tipps', weekdays: ['jeden zweiten Montag'] }
   model = () => ({ reply: 'Gern.', actions: [{ type: 'automation.create', label: 'Anlegen', args }] })
-  expect((await say('Jeden zweiten Montag ein Tipp')).body.actions).toBeUndefined()
+  const { body } = await say('Jeden zweiten Montag ein Tipp')
+  expect(body).toMatchObject({ reply: 'Gern.', actions: [], undone: ['Anlegen'] })
 })
 
 test('slides that a model names at once go one after the other, the last first, which moves none of them', async () => {

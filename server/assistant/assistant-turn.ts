@@ -212,7 +212,9 @@ function readAction(value: unknown): AssistantAction[] {
   if (read && known === 'brand.update') readBrandWish(read)
   if (read && /^automation\.(?:create|update)$/.test(known)) readSwitches(read)
   const isEmpty = read && known === 'automation.update' && !readAutomationWish(read)
-  if (!read || (isEmpty && read.paused !== false)) return []
+  // Without the days that can't be read, an automation would post on every one.
+  const isUnread = read && listOf(read.weekdays).includes(Number.NaN)
+  if (!read || isUnread || (isEmpty && read.paused !== false)) return []
   const action = { type: isEmpty ? 'automation.resume' : known, label: clip(label, 140) }
   return forEachSlide(read).map((args) => ({ ...action, args }))
 }
@@ -390,8 +392,8 @@ function weekdayOf(named: unknown): unknown {
 
 const SEVERAL_DAYS: readonly (readonly [RegExp, string])[] = [
   [/^(?:wochenenden?|weekends?)$/i, 'Sa-So'],
-  [/^(?:(?:werk|wochen)tag(?:s|en?)?|weekdays?)$/i, 'Mo-Fr'],
-  [/^(?:täglich|alle(?: tage)?|tag|daily|all(?: days)?|(?:every)?day)$/i, 'So-Sa'],
+  [/^(?:(?:werk|wochen)tag(?:s|en?)?|unter der woche|weekdays?)$/i, 'Mo-Fr'],
+  [/^(?:täglich|egal|alle(?: tage)?|tag|daily|any(?: ?day)?|all(?: days| week)?|(?:every)?day)$/i, 'So-Sa'],
 ]
 
 /** "Mo-Fr" are five days, as "Monday through Friday" and "werktags" are, and "Wochenende" two. */
@@ -403,8 +405,7 @@ function weekdaysIn(named: unknown): unknown[] {
     .split(/\s*(?:[-–]|\b(?:bis|to|through)\b)\s*/)
     .map(weekdayOf)
     .map(Number)
-  // Left out, it would have an automation post every day.
-  if (first === undefined || ![first, last ?? first].every(Number.isInteger)) throw new Error(said)
+  if (first === undefined || ![first, last ?? first].every(Number.isInteger)) return [Number.NaN]
   const count = last === undefined ? 1 : ((last - first + 7) % 7) + 1
   return Array.from({ length: count }, (_, index) => (first + index) % 7)
 }

@@ -23,12 +23,14 @@ export function keepIdea(idea: KeptIdea, workspaceId?: string): void {
     change((ideas) => [{ ...idea, topic }, ...without(ideas, topic)].slice(0, MOST), workspaceId)
 }
 
-/** One that could not be planned is still in its brief, unless the next one was typed in its place. */
-export function keepUnplannedIdea(idea: KeptIdea, workspaceId: string): void {
+/** Also one that is being typed. */
+export function isIdeaKept(topic: string, workspaceId: string): boolean {
+  let isThere = false
   change((ideas) => {
-    const isThere = ideas.some(({ topic }) => isSameIdea(topic, idea.topic))
-    return isThere ? ideas : [idea, ...ideas].slice(0, MOST)
+    isThere = ideas.some((idea) => isSameIdea(idea.topic, topic))
+    return ideas
   }, workspaceId)
+  return isThere
 }
 
 /**

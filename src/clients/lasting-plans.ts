@@ -5,7 +5,7 @@ import { wholeIdea } from '../models/creator/same-idea.ts'
 import { choicesOf } from '../models/storyboard/same-choices.ts'
 import type { StoryboardBrief, StoryboardKind } from '../models/storyboard/storyboard-brief.ts'
 import type { PublicStoryboard } from '../models/storyboard/storyboard-cards.ts'
-import { keepUnplannedIdea } from './kept-idea.ts'
+import { isIdeaKept, keepIdea } from './kept-idea.ts'
 import { discardStoryboard, planStoryboard, readStoryboard } from './storyboard-client.ts'
 import { planOrigin } from './unplanned-versions.ts'
 import { activeWorkspaceId, lastingFetch } from './workspace-scope.ts'
@@ -140,12 +140,17 @@ function begin(
     },
     () => {
       begun.hasFailed = true
-      if (kind !== 'create' || replaces || ended.signal.aborted) return
-      // A page that is loaded anew knows nothing of this plan.
+      const topic = wholeIdea(brief, options)
+      // It is still in its brief, unless the next one was typed in its place.
+      if (kind !== 'create' || replaces || isIdeaKept(topic, workspaceId)) return
       const { format, creatorOptions, hookStyle } = options
       const { slideCount, language: runLanguage } = brief
-      const topic = wholeIdea(brief, options)
-      keepUnplannedIdea({ topic, format, creatorOptions, hookStyle, slideCount, runLanguage }, workspaceId)
+      const idea = { topic, format, creatorOptions, hookStyle, slideCount, runLanguage }
+      // A page that is loaded anew knows nothing of this plan. Until then, its person may correct or discard it.
+      const keep = () => {
+        if (plans.get(place) === begun && !begun.isTold) keepIdea(idea, workspaceId)
+      }
+      addEventListener('pagehide', keep, { once: true })
     },
   )
   return storyboard

@@ -4,7 +4,7 @@ import { render, renderHook } from 'vitest-browser-react'
 import { openStreams } from '../../../tests/support/live-streams.ts'
 import { refreshAiSetup } from '../../clients/ai-setup.ts'
 import { keepIdea, releaseTypedIdeas } from '../../clients/kept-idea.ts'
-import { isPlanned, joinPlan } from '../../clients/lasting-plans.ts'
+import { endPlan, isPlanned, joinPlan } from '../../clients/lasting-plans.ts'
 import { beginPageWork } from '../../clients/page-work.ts'
 import type { BrandState } from '../../clients/state-reader.ts'
 import {
@@ -864,24 +864,31 @@ test.for(afterTheNextIdea)(
   },
 )
 
-test('an idea that could not be planned waits for a new slideshow, though the next one follows and the page is loaded anew', async () => {
-  const refusal = Promise.withResolvers<Response>()
-  service.storyboards = () => refusal.promise
-  const idea = { topic: 'Owls in town', briefTouched: true, format: 'Mini-Story' }
-  changeDraft(app, app.get().draft.editor, idea)
-  await app.commands.planStoryboard()
-  const { kind, brief, options } = app.get().creation.storyboard!
-  const planned = joinPlan({ kind, brief: normalizeBrief(brief, kind), options })
-  changeDraft(app, app.get().draft.editor, { topic: 'Winter guests' })
-  keepOpenIdea(app)
-  refusal.resolve(Response.json({ error: 'Guthaben aufgebraucht.' }, { status: 422 }))
-  await expect(planned).rejects.toThrow('Guthaben aufgebraucht.')
-  app.commands.loadDraft(aDraft('d1', ['Winter guests']))
-  rememberView(app)
-  app = createApp({ id: 'main', name: 'Loma' })
-  await app.commands.createPost()
-  expect(app.get().draft).toMatchObject(idea)
-})
+test.for(['Owls in town', 'Hedgehogs in town'])(
+  'an idea that could not be planned waits for a new slideshow once the page is loaded anew, unless it was discarded: %s',
+  async (topic) => {
+    const refusal = Promise.withResolvers<Response>()
+    service.storyboards = () => refusal.promise
+    const idea = { topic, briefTouched: true, format: 'Mini-Story' }
+    const isDiscarded = topic === 'Hedgehogs in town'
+    changeDraft(app, app.get().draft.editor, idea)
+    await app.commands.planStoryboard()
+    const { kind, brief, options } = app.get().creation.storyboard!
+    const wish = { kind, brief: normalizeBrief(brief, kind), options }
+    const planned = joinPlan(wish)
+    changeDraft(app, app.get().draft.editor, { topic: 'Winter guests' })
+    keepOpenIdea(app)
+    refusal.resolve(Response.json({ error: 'Guthaben aufgebraucht.' }, { status: 422 }))
+    await expect(planned).rejects.toThrow('Guthaben aufgebraucht.')
+    if (isDiscarded) endPlan(wish, 'main')
+    app.commands.loadDraft(aDraft('d1', ['Winter guests']))
+    rememberView(app)
+    dispatchEvent(new Event('pagehide'))
+    app = createApp({ id: 'main', name: 'Loma' })
+    await app.commands.createPost()
+    expect(app.get().draft).toMatchObject(isDiscarded ? { topic: '' } : idea)
+  },
+)
 
 test('a slideshow with a template goes on when its brief is left, and ends where it is stopped', async () => {
   service['templates/apply'] = () => new Promise(() => {})
