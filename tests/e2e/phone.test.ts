@@ -519,6 +519,32 @@ test('an idea sent over a bad connection arrives in its brand, though its writer
   expect(await topics('garden')).toEqual([])
 })
 
+test('an idea that could not be sent waits for the next new slideshow if another one was typed in its place', async () => {
+  const { page: phone } = await openPhone()
+  const begin = () => phone.getByRole('button', { name: 'New slideshow' }).click()
+  const idea = phone.getByRole('textbox', { name: 'What is your slideshow about?' })
+  const send = () => phone.getByRole('button', { name: 'Send idea to your computer' }).click()
+  const fails = Promise.withResolvers<void>()
+  await phone.route('**/api/waiting-ideas', async (route) => {
+    if (route.request().method() !== 'POST') return route.continue()
+    await fails.promise
+    await route.fulfill({ status: 507, json: { error: 'The disk is full.' } })
+  })
+  await begin()
+  await idea.fill('Eight slow trains')
+  await send()
+  await idea.fill('Nine night trains')
+  fails.resolve()
+  await phone.getByText('Idea not sent').waitFor()
+  expect(await idea.inputValue()).toBe('Nine night trains')
+  await phone.unroute('**/api/waiting-ideas')
+  await send()
+  await phone.getByText('Your idea is waiting on your computer now.').waitFor()
+  await phone.getByRole('button', { name: 'Back', exact: true }).click()
+  await begin()
+  await expect.poll(() => idea.inputValue()).toBe('Eight slow trains')
+})
+
 test('a version of a captured post is made on the phone, and what follows its long storyboard opens at the top', async () => {
   await saveCapturedPosts({ store, data: service.data }, 4)
   const { page: phone } = await openPhone()

@@ -179,13 +179,16 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
     }
     following.pick(preset, suggestion?.preset.id === preset.id ? suggestion.format : null)
   }
-  /** What was typed waits for the next slideshow; what is on offer can be taken again. */
-  const replaceTopic = (next: string) => {
+  const keepWritten = (workspaceId = activeWorkspaceId()) => {
     const { format, creatorOptions, hookStyle, ideaSlideCount, generateImages } = props
     const look = { format, creatorOptions, template, hookStyle, ideaSlideCount }
+    keepIdea({ topic, ...look, ai, generateImages, runLanguage }, workspaceId)
+  }
+  /** What was typed waits for the next slideshow; what is on offer can be taken again. */
+  const replaceTopic = (next: string) => {
     const last = lastTaken.get(activeWorkspaceId())
     const isOwn = topic !== next && topic !== last?.offered
-    if (isOwn) keepIdea({ topic, ...look, ai, generateImages, runLanguage })
+    if (isOwn) keepWritten()
     const own = isOwn ? topic : (last?.own ?? '')
     lastTaken.set(activeWorkspaceId(), { offered: next, own })
     const takeOwnBack = () => {
@@ -235,8 +238,13 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
     const { format, creatorOptions, generateImages, hookStyle } = props
     const look = { format, creatorOptions, generateImages, hookStyle, template }
     const language = normalizeContentLanguage(brand.language)
-    const idea = { topic, slideCount: form.slideCount, language, ...look }
-    if (!(await waiting.send(idea))) return
+    const written = { topic, slideCount: form.slideCount, language, ...look }
+    const workspaceId = activeWorkspaceId()
+    if (!(await waiting.send(written))) {
+      // The next idea was typed in its place.
+      if (idea.current?.value !== topic) keepWritten(workspaceId)
+      return
+    }
     // What was typed meanwhile hasn't been sent.
     setTopic((typed) => (typed === topic ? '' : typed))
     setTouched(false)
