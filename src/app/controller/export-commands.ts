@@ -65,7 +65,8 @@ export function createExportCommands(app: AppController): ExportCommands {
         if (dialog.kind !== 'import') return
         const { importResearchText } = await archives()
         const counts = await importResearchText(dialog.text, workspaceId)
-        commands.closeDialog()
+        // Whoever has closed it, or goes on typing, keeps what is open by now.
+        if (app.get().dialog === dialog) commands.closeDialog()
         await commands.refresh()
         commands.notify('{v0} Konten und {v1} Beiträge importiert.', {
           v0: counts.accounts,

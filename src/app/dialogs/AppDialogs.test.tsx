@@ -88,6 +88,17 @@ test('a large export is taken in without holding up the window, in parts that th
   await expect.poll(() => imported.length).toBe(3)
 })
 
+test('an import that ends late leaves what its person has typed since', async () => {
+  const app = await openDialogs()
+  app.commands.openDialog({ kind: 'import', text: JSON.stringify({ accounts: [{ handle: 'loma' }] }) })
+  const ended = app.commands.importResearch()
+  app.commands.closeDialog()
+  app.commands.openDialog({ kind: 'import', text: '{ "accounts": [' })
+  await ended
+  expect(imported).toHaveLength(1)
+  await expect.element(page.getByRole('textbox', { name: 'Deine Daten' })).toHaveValue('{ "accounts": [')
+})
+
 test('the pairing code is never readable on screen', async () => {
   const app = await openDialogs()
   const pairing = { token: 'a1b2c3', extensionPath: '/radarez/extension', base: '' }
