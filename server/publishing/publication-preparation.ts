@@ -19,6 +19,7 @@ import type { SlideshowChannelId } from '../../src/models/publishing/channel-cap
 import { isReportedDeleted } from '../../src/models/publishing/deletion-state.ts'
 import { isOvertaken, isReplaced } from '../../src/models/publishing/post-steps.ts'
 import { copySourceHash } from '../../src/models/publishing/publication-copy.ts'
+import { lastNews } from '../../src/models/publishing/publication-evidence.ts'
 import {
   PUBLICATION_MAX_SLIDES,
   PUBLICATION_MIN_SLIDES,
@@ -42,7 +43,7 @@ import { renderInstagramImage } from './instagram-image.ts'
 import { encode, MEDIA_OPTIMIZATION_VERSION, optimizeImageSet, sha256 } from './media-optimization.ts'
 import { resolveNativeMediaProvenance } from './native-provenance.ts'
 import type { CommitPrepared } from './preparation-queue.ts'
-import { findDelivery, isCorrectedSince, sameSlides } from './prior-delivery.ts'
+import { findDelivery, isCorrectedSince, sameSlides, wentThere } from './prior-delivery.ts'
 import { type PublicPublication, publicView } from './public-view.ts'
 import { newReviewToken } from './publication-store.ts'
 import type { PublisherParts } from './publisher.ts'
@@ -333,12 +334,17 @@ export function createPreparation(parts: PublisherParts) {
     // Another window may have sent it while YouTube was asked for its Short.
     const same = publications.find((await sameReview(prepared))?.id)
     const attempt = attemptOf(prepared)
-    const assertUnsent = () => {
-      const earlier = findDelivery(
-        publications.deliveries().filter(({ id }) => id !== same?.id),
-        { ...attempt, drawnHash: state.drawnHash },
-        reviewed.channels,
+    const candidate = { ...attempt, drawnHash: state.drawnHash }
+    /** Whoever corrects an unclear post, and doesn't know yet that it was found, would have both. */
+    const isNews = (post: StoredPublication) =>
+      post.id !== same?.id &&
+      reviewed.channels.some(
+        (channel) =>
+          lastNews(post, channel) > Number(input.knownUntil) && wentThere(post, candidate, channel),
       )
+    const assertUnsent = () => {
+      const others = publications.deliveries().filter(({ id }) => id !== same?.id)
+      const earlier = findDelivery(others, candidate, reviewed.channels) ?? publications.all().find(isNews)
       if (!earlier) return
       throw new AppError(
         publications.all().some(({ id, draftId }) => id === earlier.id && draftId === attempt.draftId)

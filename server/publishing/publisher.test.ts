@@ -1018,6 +1018,22 @@ test.each([
   },
 )
 
+test('the corrected version of an unclear post that was found meanwhile is sent only by who knows of it', async () => {
+  const unclear = await prepare({ channels: ['tiktok'] })
+  const claim = room.claim(unclear)
+  for (const status of ['submitting', 'uncertain']) report(claim, 'tiktok', status)
+  const before = newsUntil(room.publisher.history())
+  room.store.put('draft', aDraft({ slides: slides.toReversed() }))
+  const images = [await aSlidePicture(2), await aSlidePicture(1)]
+  const correct = (knownUntil: number) => prepare({ channels: ['tiktok'], images, knownUntil })
+  await setTimeout(5)
+  const found = proof('tiktok', { signal: 'verified-post', contentMatched: true })
+  const { id, fingerprint } = unclear
+  room.publisher.reconcile(id, { platform: 'tiktok', fingerprint, workspaceId: 'main', ...found })
+  await expect(correct(before)).rejects.toThrow('bereits gesendet')
+  expect(await correct(newsUntil(room.publisher.history()))).toMatchObject({ status: 'ready' })
+})
+
 test('what had stopped does not follow its corrected version, unless its owner knows of that and sends it again', async () => {
   const older = await prepare()
   const { id, fingerprint } = older

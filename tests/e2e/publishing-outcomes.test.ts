@@ -324,6 +324,43 @@ test('while the program still looks for a post, its owner can send the slideshow
   expect(posts.map(({ channels }) => channels?.instagram?.status)).toEqual(['published', 'uncertain'])
 })
 
+test('whoever corrects an unclear post hears at once when it is found, and sends the new version only knowing that', async () => {
+  const title = 'Rye bread keeps for nine days'
+  const { post } = await makePost(service, title, { sent: { tiktok: 'unclear', instagram: 'unclear' } })
+  const { id, workspaceId, fingerprint } = post as ListedPublication
+  const find = async (platform: 'tiktok' | 'instagram') => {
+    const url = {
+      tiktok: 'https://www.tiktok.com/@loma.mornings/photo/7412345678901239876',
+      instagram: 'https://www.instagram.com/p/Rye9days/',
+    }[platform]
+    const account = { account: 'loma.mornings', profileId: `own-${platform}` }
+    const receipt = { ...account, confirmed: true, signal: 'verified-post', contentMatched: true, url }
+    const found = { workspaceId, fingerprint, platform, receipt }
+    expect(await service.request(`/api/publications/${id}/reconcile`, { body: found })).toMatchObject({
+      status: 200,
+    })
+  }
+  await openDraft(page, title)
+  await (await chooseText(page, 'Heading')).fill('Rye bread keeps for six days')
+  await button(/^Publish(?!ed)/)
+    .last()
+    .click()
+  const anew = button('Prepare a new post with the current draft')
+  const description = page.getByRole('textbox', { name: 'Description', exact: true })
+  await anew.click()
+  const text = 'Wrapped in linen, and with the cut side down on a wooden board.'
+  await compose(text)
+  for (const platform of ['tiktok', 'instagram'] as const) {
+    await find(platform)
+    await anew.click()
+    expect(await description.inputValue()).toBe(text)
+    await compose(text)
+  }
+  Object.assign(outcomes, { tiktok: 'published', instagram: 'published' })
+  await button('Send now').click()
+  await isHome()
+})
+
 test('a channel that is left out because it has the slides gets the next slideshow all the same', async () => {
   const [sent, next] = ['How to tell good rye', 'How to tell good oats']
   await makePost(service, sent, {

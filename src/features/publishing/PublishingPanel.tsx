@@ -26,6 +26,7 @@ import { slotTime } from '../../models/planning/slot-time.ts'
 import { isAllDeleted } from '../../models/publishing/deletion-state.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { isOutdated, postState, postSteps, renewal } from '../../models/publishing/post-steps.ts'
+import { channelsWithShort, mayBeOut } from '../../models/publishing/publication-evidence.ts'
 import { publicationIssue } from '../../models/publishing/publication-issues.ts'
 import {
   PUBLICATION_MAX_SLIDES,
@@ -228,8 +229,9 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   const isRead = useRef(false)
   const findNews = (list: PublicationHistory) => {
     const own = findOwn(list)
-    const isComing = ['scheduled', 'publishing', 'uncertain'].includes(own?.status ?? '')
-    return !followed.current || isComing ? own : null
+    const isComing = own?.status === 'scheduled' || own?.status === 'publishing'
+    const isOut = channelsWithShort(own).some(([, state]) => mayBeOut(state))
+    return !followed.current || isComing || isOut ? own : null
   }
   /** What its person was offered last: whoever has switched a channel since keeps that, however late an answer comes. */
   const offered = useRef('')
@@ -384,6 +386,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     workspaceId,
     operations,
     question,
+    publications,
     isAside,
     show: setShown,
     onPrepared: () => {
@@ -445,7 +448,9 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     if (isUnsent && shown.scheduledAt) setChosenTime(shown.scheduledAt)
     const from = shown && { post: shown, deletedFrom, isBeside: !isOutdated(shown) }
     // It takes the place of this one, wherever the last slideshow went, but not where this one is out.
-    const channels = from ? channelsBegun(from, publications) : []
+    // Whoever is called back to it has chosen already.
+    const isChosen = begun?.post.id === shown?.id && !deletedFrom
+    const channels = from && !isChosen ? channelsBegun(from, publications) : []
     if (channels.length > 0) panel.onSelectedChannelsChange(channels, true)
     setBegun(from)
     // One that was just prepared or planned may not stand in the list yet, and would come back with it.

@@ -3,6 +3,7 @@ import { currentVisit } from '../../clients/page-history.ts'
 import {
   begunElsewhere,
   invalidatePublicationHistory,
+  type PublicationHistory,
   peekPublicationHistory,
   readPublicationHistory,
 } from '../../clients/publication-history-client.ts'
@@ -35,6 +36,7 @@ import { refuseAfterSleep } from '../../models/publishing/asked-hours-ago.ts'
 import { CONFIRMATIONS } from '../../models/publishing/confirmations.ts'
 import type { ListedChannel, ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { PUBLICATION_ORDER } from '../../models/publishing/publication-copy.ts'
+import { newsUntil } from '../../models/publishing/publication-evidence.ts'
 import { publicationSlideLabel } from '../../models/publishing/publication-limits.ts'
 import { publicationQueueMessage } from '../../models/publishing/publication-messages.ts'
 import { blocksPublicationQueue } from '../../models/publishing/publication-state.ts'
@@ -58,6 +60,8 @@ interface PublishingOptions {
   workspaceId: string
   operations: Operations
   question: Question
+  /** What its person knew when they pressed. */
+  publications: PublicationHistory
   /** Whether the user has left this attempt behind. */
   isAside: (publication: ListedPublication) => boolean
   show: (publication: ListedPublication) => void
@@ -112,7 +116,8 @@ const publicationPath = ({ id }: ListedPublication, action: string) =>
 
 /** The road from the panel to the platforms. Each step is taken only while the panel is still there. */
 export function createPublishing(options: PublishingOptions): Publishing {
-  const { panel, compose, workspaceId, operations, question, isAside, show, onPrepared } = options
+  const { panel, compose, workspaceId, operations, question, publications, isAside, show, onPrepared } =
+    options
   const { native, nativePublishing, onPhone } = panelAbilities()
   const { channels, captions, copy, video } = compose
 
@@ -264,6 +269,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
       contentReviewed: compose.contentGiven,
       accountsConfirmed: compose.accountsConfirmed,
       slotAt,
+      knownUntil: newsUntil(publications),
       desktop: native
         ? {
             instagramMediaType: video.instagramMediaType,

@@ -197,12 +197,14 @@ test.each([
 
 test.each([
   { becomes: 'as it was', now: {}, isBack: false },
-  { becomes: 'clear, where it was still looked for', now: { status: 'published' }, isBack: false },
+  { becomes: 'found to be live', now: sent('published'), isBack: true },
+  { becomes: 'found on one of its channels', now: { channels: sent('published').channels }, isBack: true },
+  { becomes: 'refused after all', now: sent('blocked'), isBack: false },
   { becomes: 'sent by a phone', now: { status: 'publishing', startedAt: evening }, isBack: true },
 ] as const)('a stopped post that its owner has left for its new version is $becomes', ({ now, isBack }) => {
   const stopped = { ...sent('uncertain'), isEarlierVersion: true }
   const isAside = (post: ListedPublication) => isLeftAside(post, [{ post: stopped, leftIn: 1 }], 1)
-  expect(postInFront([{ ...stopped, ...now }], { ...asked, isAside }) !== null).toBe(isBack)
+  expect(postInFront([{ ...stopped, ...now, id: stopped.id }], { ...asked, isAside }) !== null).toBe(isBack)
 })
 
 test('begun anew from a post of an earlier account, one that was refused its time keeps it', () => {

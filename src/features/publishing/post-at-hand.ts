@@ -6,6 +6,8 @@ import {
   isOutdated,
   isReplaced,
   mayShareAccount,
+  type PostState,
+  postState,
   renewal,
 } from '../../models/publishing/post-steps.ts'
 import { channelsWithShort } from '../../models/publishing/publication-evidence.ts'
@@ -85,20 +87,27 @@ export interface Left {
   leftIn: number
 }
 
+/** Somebody knows that it is there. */
+const isThere: readonly PostState[] = ['review', 'manual', 'confirmed']
+
+/** Whether a post is known to be live by now on a channel where it wasn't before. */
+const turnedUp = (post: ListedPublication, before: ListedPublication): boolean =>
+  channelsWithShort(post).some(
+    ([channel]) =>
+      isThere.includes(postState(post, channel)) && !isThere.includes(postState(before, channel)),
+  )
+
 /**
- * Whoever comes back sees what goes out at its time, and what was sent, or became clear, since they left it. Sent
- * anew, as from a phone, it is news at once: the next post would go out beside it.
+ * Whoever comes back sees what goes out at its time, and what was sent since they left it. Sent anew, as from a phone,
+ * or found to be live, it is news at once: the next post would go out beside it.
  */
-export const isLeftAside = (
-  { id, status, startedAt }: ListedPublication,
-  left: readonly Left[],
-  opening: number,
-): boolean =>
+export const isLeftAside = (present: ListedPublication, left: readonly Left[], opening: number): boolean =>
   left.some(
     ({ post, leftIn }) =>
-      id === post.id &&
-      startedAt === post.startedAt &&
-      (leftIn === opening || (status !== 'scheduled' && status === post.status)),
+      present.id === post.id &&
+      present.startedAt === post.startedAt &&
+      !turnedUp(present, post) &&
+      (leftIn === opening || (present.status !== 'scheduled' && present.status === post.status)),
   )
 
 /** It is live, or goes out at its time. */

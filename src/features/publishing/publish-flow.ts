@@ -129,6 +129,8 @@ export interface PrepareChoice {
   accountsConfirmed: boolean
   /** It is to be planned for this time. */
   slotAt?: string
+  /** The last news of earlier posts that its person knew of when they asked for it. */
+  knownUntil: number
   /** Missing without the desktop program. */
   desktop?: {
     instagramMediaType: InstagramMediaType
@@ -172,6 +174,7 @@ export async function prepareRequest(
     contentReviewed: choice.contentReviewed,
     accountsConfirmed: choice.accountsConfirmed,
     wantedAt: choice.slotAt,
+    knownUntil: choice.knownUntil,
     ...(desktop && {
       transport: 'desktop',
       ...(desktop.accountTargets && { accountTargets: desktop.accountTargets }),
