@@ -40,20 +40,35 @@ async function ask(path: string, body: object): Promise<JsonRecord> {
   return answer
 }
 
+/** A window's publishing panel names itself. */
+const writer = 'panel'
 const edit = { tiktok: 'Ripe quinces smell across the whole room, and they are yellow all over.' }
-const back = { edit: { tiktok: recordOf((await aReviewedRequest()).captions).tiktok } }
+const back = { edit: { tiktok: recordOf((await aReviewedRequest()).captions).tiktok }, writer }
 test.each([
-  { due: 'its time', panel: 'types another text', does: [{ edit }], reason: 'draft-changed' },
-  { due: 'a sign-in', panel: 'types another text', does: [{ edit }], reason: 'draft-changed' },
-  { due: 'a sign-in', panel: 'has typed its text back', does: [{ edit }, back], reason: undefined },
+  { due: 'its time', panel: 'types another text', does: [{ edit, writer }], reason: 'draft-changed' },
+  { due: 'a sign-in', panel: 'types another text', does: [{ edit, writer }], reason: 'draft-changed' },
+  { due: 'a sign-in', panel: 'has typed its text back', does: [{ edit, writer }, back], reason: undefined },
   {
     due: 'its time',
     panel: 'looks at what they typed before',
-    does: [{ edit, agesMs: { tiktok: 10.5 * minute } }],
+    does: [{ edit, writer, agesMs: { tiktok: 10.5 * minute } }],
     reason: undefined,
   },
+  {
+    due: 'its time',
+    panel: 'looks again at what they typed a moment ago',
+    does: [{ edit, writer }, { release: true }, {}],
+    reason: undefined,
+  },
+  // It has said that a planned post keeps its text.
+  { due: 'its time', panel: 'has the assistant write another', does: [{ edit }], reason: undefined },
   // They have read that it goes out with the earlier ones.
-  { due: 'a sign-in', panel: 'has typed and left', does: [{ edit }, { release: true }], reason: undefined },
+  {
+    due: 'a sign-in',
+    panel: 'has typed and left',
+    does: [{ edit, writer }, { release: true }],
+    reason: undefined,
+  },
 ])('a planned post that $due sets going while its owner $panel: $reason', async ({ due, does, reason }) => {
   const { id: draftId } = store.put('draft', aDraft())
   const { tiktok } = accounts

@@ -108,6 +108,8 @@ export function createPublishCopyService({
 }: PublishCopyOptions) {
   const states = new Map<string, CopyState>()
   const leases = new Map<string, number>()
+  /** When somebody last wrote in each publishing panel that is still open. */
+  const writtenAt = new Map<string, number>()
   const timers = new Map<string, NodeJS.Timeout>()
   const flushTimers = new Map<string, NodeJS.Timeout>()
   const queue = new Set<string>()
@@ -614,6 +616,8 @@ export function createPublishCopyService({
         const instead = current && !current.edited[field] ? String(current[field]) : last?.instead
         typed[field] = { writer, at, instead }
         edit[field] = input[field]
+        // Others, such as the assistant, have said that a planned post keeps its text.
+        if (writer) writtenAt.set(draft.id, at)
       }
       if (Object.keys(edit).length === 0) return current
       state.typed = typed
@@ -632,6 +636,7 @@ export function createPublishCopyService({
     /** Whoever asks again before there are others, as after closing the panel, waits for the same ones. */
     regenerate(id: string, fields: readonly unknown[] = []): Promise<PublishCopy | null> {
       const draft = draftOf(id)
+      writtenAt.set(id, now())
       const wish = JSON.stringify([id, fields, draft && [hashOf(draft), copyOf(draft)]])
       const asked =
         rewrites.get(wish) ??
@@ -644,11 +649,11 @@ export function createPublishCopyService({
     touch: (id: string) => void leases.set(id, now() + DELAYS.leaseMs),
     release(id: string): void {
       leases.delete(id)
+      writtenAt.delete(id)
       flush(id)
     },
-    /** Whether somebody has typed there just now, and not only come to look. */
-    isBeingWritten: (id: string): boolean =>
-      isLeased(id) && Object.values(stateOf(id).typed ?? {}).some(({ at }) => now() - at < DELAYS.leaseMs),
+    /** Whether somebody has written there just now, and not only come to look. */
+    isBeingWritten: (id: string): boolean => now() - (writtenAt.get(id) ?? 0) < DELAYS.leaseMs,
     /** What somebody has typed there is yet to come into the draft. */
     isInHand: (id: string): boolean => Object.values(stateOf(id).pending?.edited ?? {}).includes(true),
 
