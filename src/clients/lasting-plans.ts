@@ -150,7 +150,7 @@ function begin(
       const keep = () => {
         if (plans.get(place) === begun && !begun.isTold) keepIdea(idea, workspaceId)
       }
-      addEventListener('pagehide', keep, { once: true })
+      globalThis.window?.addEventListener('pagehide', keep, { once: true })
     },
   )
   return storyboard

@@ -61,7 +61,11 @@ beforeEach(() => {
   localStorage.clear()
   sessionStorage.clear()
   sent = []
-  service = { 'public-adapt?active=1': () => ({ job: null }) }
+  service = {
+    'public-adapt?active=1': () => ({ job: null }),
+    // A page that asks for the keys would else keep everything after it from starting.
+    'ai/credentials': () => ({ configured: { openai: true } }),
+  }
   vi.spyOn(window, 'fetch').mockImplementation(async (input, init) => {
     const path = String(input).replace(/^.*\/api\//, '')
     const body = init?.body ? JSON.parse(String(init.body)) : {}

@@ -91,8 +91,7 @@ export default function StoryboardView(props: StoryboardViewProps): JSX.Element 
     }),
   )
   const state = useSyncExternalStore(session.subscribe, session.getState)
-  const { brief, record, cards, busy, error } = state
-  const recovery = useOpenRecovery(state.recovery, { images: false })
+  const { brief, record, cards, busy, error, recovery } = state
   const adjust = useRef<HTMLButtonElement>(null)
   const [adjusting, setAdjusting] = useState(false)
   const [selectedId, setSelectedId] = useState('')
@@ -197,7 +196,7 @@ export default function StoryboardView(props: StoryboardViewProps): JSX.Element 
               <ErrorBanner
                 className="storyboard-problem banner-in-sight"
                 title={t(error)}
-                action={<RecoveryButton recovery={recovery} size="compact" />}
+                action={<WayOn recovery={recovery} />}
               />
             )}
             {busy === 'plan' && <Waiting count={clamp(brief.slideCount, 2, 10)} />}
@@ -322,6 +321,11 @@ const SAVE_STATES: Readonly<Record<StoryboardState['saving'], string>> = {
   saving: 'Speichert …',
   failed: 'Offline – wird gespeichert',
   refused: 'Nicht gespeichert',
+}
+
+/** Whoever has signed in since isn't asked for it again. */
+function WayOn({ recovery }: Pick<StoryboardState, 'recovery'>): JSX.Element {
+  return <RecoveryButton recovery={useOpenRecovery(recovery, { images: false })} size="compact" />
 }
 
 function SaveState({ saving }: Pick<StoryboardState, 'saving'>): JSX.Element {
