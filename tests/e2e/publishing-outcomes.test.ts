@@ -361,6 +361,45 @@ test('whoever corrects an unclear post hears at once when it is found, and sends
   await isHome()
 })
 
+test('whoever sends the slideshow elsewhere goes on when an earlier post of it is found, until they choose its channel', async () => {
+  const title = 'Buckwheat is no wheat'
+  const { post } = await makePost(service, title, { sent: { tiktok: 'published', instagram: 'unclear' } })
+  const { id, workspaceId, fingerprint } = post as ListedPublication
+  await openDraft(page, title)
+  await (await chooseText(page, 'Heading')).fill('Buckwheat is no grain')
+  await button(/^Publish(?!ed)/)
+    .last()
+    .click()
+  const anew = button('Prepare a new post with the current draft')
+  await anew.click()
+  const instagram = page.getByRole('switch', { name: 'Publish to Instagram' })
+  await instagram.setChecked(false)
+  await compose('It is a relative of rhubarb, and its seeds are as triangular as beechnuts.')
+  const receipt = {
+    ...{
+      account: 'loma.mornings',
+      profileId: 'own-instagram',
+      url: 'https://www.instagram.com/p/Buckwheat1/',
+    },
+    ...{ confirmed: true, signal: 'verified-post', contentMatched: true },
+  }
+  const isRead = page.waitForResponse(
+    async (response) =>
+      response.url().endsWith('/api/publications') && (await response.text()).includes('Buckwheat1'),
+  )
+  const found = { workspaceId, fingerprint, platform: 'instagram', receipt }
+  expect(await service.request(`/api/publications/${id}/reconcile`, { body: found })).toMatchObject({
+    status: 200,
+  })
+  await isRead
+  await page.waitForTimeout(500)
+  expect(await page.getByRole('checkbox', { name: /^Content, rights/ }).isChecked()).toBe(true)
+  await instagram.click()
+  await anew.click()
+  expect(await instagram.isChecked()).toBe(true)
+  await button('Close').first().click()
+})
+
 test('a channel that is left out because it has the slides gets the next slideshow all the same', async () => {
   const [sent, next] = ['How to tell good rye', 'How to tell good oats']
   await makePost(service, sent, {
