@@ -361,6 +361,80 @@ test('whoever corrects an unclear post hears at once when it is found, and sends
   await isHome()
 })
 
+test('whoever sends the slideshow elsewhere goes on when an earlier post of it is found, until they choose its channel', async () => {
+  const title = 'Buckwheat is no wheat'
+  const { post } = await makePost(service, title, { sent: { tiktok: 'published', instagram: 'unclear' } })
+  const { id, workspaceId, fingerprint } = post as ListedPublication
+  await openDraft(page, title)
+  await (await chooseText(page, 'Heading')).fill('Buckwheat is no grain')
+  await button(/^Publish(?!ed)/)
+    .last()
+    .click()
+  const anew = button('Prepare a new post with the current draft')
+  await anew.click()
+  const instagram = page.getByRole('switch', { name: 'Publish to Instagram' })
+  await instagram.setChecked(false)
+  await compose('It is a relative of rhubarb, and its seeds are as triangular as beechnuts.')
+  const receipt = {
+    ...{
+      account: 'loma.mornings',
+      profileId: 'own-instagram',
+      url: 'https://www.instagram.com/p/Buckwheat1/',
+    },
+    ...{ confirmed: true, signal: 'verified-post', contentMatched: true },
+  }
+  const isRead = page.waitForResponse(
+    async (response) =>
+      response.url().endsWith('/api/publications') && (await response.text()).includes('Buckwheat1'),
+  )
+  const found = { workspaceId, fingerprint, platform: 'instagram', receipt }
+  expect(await service.request(`/api/publications/${id}/reconcile`, { body: found })).toMatchObject({
+    status: 200,
+  })
+  await isRead
+  await page.waitForTimeout(500)
+  expect(await page.getByRole('checkbox', { name: /^Content, rights/ }).isChecked()).toBe(true)
+  await instagram.click()
+  await anew.click()
+  expect(await instagram.isChecked()).toBe(true)
+  await button('Close').first().click()
+})
+
+test('a new version goes out though TikTok ends its review of the one before just after the press', async () => {
+  Object.assign(outcomes, { tiktok: 'published', instagram: 'published' })
+  const title = 'Millet is ready in ten minutes'
+  const sent = { tiktok: 'unclear', instagram: 'published' } as const
+  const { post } = await makePost(service, title, { channels: ['tiktok'], sent })
+  const { id, workspaceId, fingerprint } = post as ListedPublication
+  const hear = async (more: object) => {
+    const url = 'https://www.tiktok.com/@loma.mornings/photo/7412345678901235555'
+    const account = { account: 'loma.mornings', profileId: 'own-tiktok' }
+    const receipt = { ...account, confirmed: true, contentMatched: true, url, ...more }
+    const body = { workspaceId, fingerprint, platform: 'tiktok', receipt }
+    expect(await service.request(`/api/publications/${id}/reconcile`, { body })).toMatchObject({
+      status: 200,
+    })
+  }
+  const verification = { source: 'tiktok-studio-row', captionMatched: true, underReview: true }
+  await hear({ signal: 'verified-pending-post', verification })
+  await openDraft(page, title)
+  await (await chooseText(page, 'Heading')).fill('Millet is ready in twelve minutes')
+  await button(/^Publish(?!ed)/)
+    .last()
+    .click()
+  await button('Prepare a new post with the current draft').click()
+  await compose('Rinse it with hot water first, and it loses all of its bitterness.')
+  let heard: Promise<void> | undefined
+  await page.route('**/api/publications', async (route) => {
+    if (route.request().method() === 'GET') heard ??= hear({ signal: 'verified-post' })
+    await heard
+    await route.continue()
+  })
+  await button('Send now').click()
+  await isHome()
+  await page.unroute('**/api/publications')
+})
+
 test('a channel that is left out because it has the slides gets the next slideshow all the same', async () => {
   const [sent, next] = ['How to tell good rye', 'How to tell good oats']
   await makePost(service, sent, {

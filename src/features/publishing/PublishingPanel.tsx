@@ -169,7 +169,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   const [opening, setOpening] = useState(0)
   /** Attempts that the user has left behind for a new one, as they stood, and in which opening of the panel. */
   const [left, setLeft] = useState<readonly Left[]>([])
-  const isAside = (post: ListedPublication) => isLeftAside(post, left, opening)
+  const isAside = (post: ListedPublication) =>
+    isLeftAside(post, left, { opening, channels: selectedChannels })
   /** For channels that the service itself posts to, however the others stand: it was opened for them, or sends there. */
   const [isForFurther, setForFurther] = useState(false)
   const [retryReady, setRetryReady] = useState(false)
@@ -330,6 +331,13 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   useEffect(() => {
     if (open && history.ready && publications) follow()
   }, [open, history.ready, publications])
+  /** Where it is to go only now, an earlier one may have been found since it was begun. */
+  const lookAgain = useEffectEvent(() => {
+    if (!shown && !busy && followed.current) setShown(findNews(publications))
+  })
+  useEffect(() => {
+    if (open && chosen !== '') lookAgain()
+  }, [open, chosen])
 
   const pickUp = useEffectEvent((entry: { value?: ListedPublication; error?: unknown }) => {
     if (busy) return

@@ -261,6 +261,8 @@ export function createPublishing(options: PublishingOptions): Publishing {
     const slides = await renderPublishSlides(draft, { instagram, operation })
     say('{v0} werden beim Server geprüft …', { v0: publicationSlideLabel(draft.slides.length) })
     const videoChoice = native && video.isRequired ? await prepareVideo(draft, operation) : NO_VIDEO
+    // Of a post that they knew to be there, the platform may have ended its review since.
+    const asKnown = (peekPublicationHistory(workspaceId) ?? []).filter(isAside)
     return prepareRequest(draft, slides, {
       channels,
       captions,
@@ -269,7 +271,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
       contentReviewed: compose.contentGiven,
       accountsConfirmed: compose.accountsConfirmed,
       slotAt,
-      knownUntil: newsUntil(publications),
+      knownUntil: newsUntil([...publications, ...asKnown]),
       desktop: native
         ? {
             instagramMediaType: video.instagramMediaType,

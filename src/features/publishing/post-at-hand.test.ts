@@ -199,13 +199,24 @@ test.each([
   { becomes: 'as it was', now: {}, isBack: false },
   { becomes: 'found to be live', now: sent('published'), isBack: true },
   { becomes: 'found on one of its channels', now: { channels: sent('published').channels }, isBack: true },
+  {
+    becomes: 'found where the next one doesn’t go',
+    now: sent('published'),
+    channels: ['tiktok'],
+    isBack: false,
+  },
   { becomes: 'refused after all', now: sent('blocked'), isBack: false },
   { becomes: 'sent by a phone', now: { status: 'publishing', startedAt: evening }, isBack: true },
-] as const)('a stopped post that its owner has left for its new version is $becomes', ({ now, isBack }) => {
-  const stopped = { ...sent('uncertain'), isEarlierVersion: true }
-  const isAside = (post: ListedPublication) => isLeftAside(post, [{ post: stopped, leftIn: 1 }], 1)
-  expect(postInFront([{ ...stopped, ...now, id: stopped.id }], { ...asked, isAside }) !== null).toBe(isBack)
-})
+] as const)(
+  'a stopped post that its owner has left for its new version is $becomes',
+  ({ now, isBack, ...row }) => {
+    const { channels = ['instagram'] } = row as { channels?: string[] }
+    const stopped = { ...sent('uncertain'), isEarlierVersion: true }
+    const isAside = (post: ListedPublication) =>
+      isLeftAside(post, [{ post: stopped, leftIn: 1 }], { opening: 1, channels })
+    expect(postInFront([{ ...stopped, ...now, id: stopped.id }], { ...asked, isAside }) !== null).toBe(isBack)
+  },
+)
 
 test('begun anew from a post of an earlier account, one that was refused its time keeps it', () => {
   const accountTargets = { tiktok: { profileId: 'old', expectedHandle: 'old.shop' } }

@@ -90,23 +90,26 @@ export interface Left {
 /** Somebody knows that it is there. */
 const isThere: readonly PostState[] = ['review', 'manual', 'confirmed']
 
-/** Whether a post is known to be live by now on a channel where it wasn't before. */
-const turnedUp = (post: ListedPublication, before: ListedPublication): boolean =>
-  channelsWithShort(post).some(
-    ([channel]) =>
-      isThere.includes(postState(post, channel)) && !isThere.includes(postState(before, channel)),
+/** Whether a post is known to be live by now on one of these channels, where it wasn't before. */
+const turnedUp = (post: ListedPublication, before: ListedPublication, channels: readonly string[]): boolean =>
+  channels.some(
+    (channel) => isThere.includes(postState(post, channel)) && !isThere.includes(postState(before, channel)),
   )
 
 /**
  * Whoever comes back sees what goes out at its time, and what was sent since they left it. Sent anew, as from a phone,
- * or found to be live, it is news at once: the next post would go out beside it.
+ * or found to be live where the next post goes, it is news at once: that one would go out beside it.
  */
-export const isLeftAside = (present: ListedPublication, left: readonly Left[], opening: number): boolean =>
+export const isLeftAside = (
+  present: ListedPublication,
+  left: readonly Left[],
+  { opening, channels }: { opening: number; channels: readonly string[] },
+): boolean =>
   left.some(
     ({ post, leftIn }) =>
       present.id === post.id &&
       present.startedAt === post.startedAt &&
-      !turnedUp(present, post) &&
+      !turnedUp(present, post, channels) &&
       (leftIn === opening || (present.status !== 'scheduled' && present.status === post.status)),
   )
 
