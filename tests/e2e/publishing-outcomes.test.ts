@@ -281,15 +281,16 @@ test.each([
     { ...sendRequest(post, 'main'), publicationId: post.id },
     { tiktok: 'published', instagram: 'published' },
   )
+  const isShown = () => page.getByRole('dialog').getByText('2 of 2 channels confirmed').waitFor()
   if (isOpen) {
-    await page.getByText('TikTok already has these slides').waitFor()
+    await isShown()
     await close()
   }
   await (await chooseText(page, 'Heading')).fill(`${title} best`)
   await publish()
   if (!isOpen) await button('Confirm rights').waitFor()
   late.resolve()
-  await page.getByRole('dialog').getByText('2 of 2 channels confirmed').waitFor()
+  await isShown()
   await close()
   await page.unroute('**/api/publications')
 })
