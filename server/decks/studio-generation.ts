@@ -108,7 +108,8 @@ export function createStudioGeneration({
     const source = findSource(input.sourceId, workspace.id)
     const rewrites = Array.isArray(input.currentSlides)
     if (source && !rewrites) requireAnalysis(source)
-    const slideCount = slideCountFor(input.slideCount, source)
+    // A slideshow that is still being written may have a single slide.
+    const slideCount = slideCountFor(input.slideCount, source, rewrites ? 1 : MIN_SLIDES)
     const isFreeform = !source && !rewrites
     const format = clipText(textForm(input.format) || (source ? 'How-to' : DEFAULT_CREATOR_FORMAT), 100)
     const hookStyle = normalizeHookStyle(input.hookStyle)
@@ -160,8 +161,8 @@ function requireAnalysis({ blueprint, files }: SourceSnapshot): void {
   }
 }
 
-function slideCountFor(wanted: unknown, source: SourceSnapshot | null): number {
-  if (Number.isInteger(wanted) && Number(wanted) >= MIN_SLIDES && Number(wanted) <= MAX_SLIDES) {
+function slideCountFor(wanted: unknown, source: SourceSnapshot | null, least: number): number {
+  if (Number.isInteger(wanted) && Number(wanted) >= least && Number(wanted) <= MAX_SLIDES) {
     return Number(wanted)
   }
   const analysed = Array.isArray(source?.blueprint?.slides) ? source.blueprint.slides.length : 0

@@ -103,6 +103,11 @@ test('texts for a captured post know which original they stand for', async () =>
   })
 })
 
+test('whoever has begun with a single slide has that one rewritten', async () => {
+  const { body } = await write({ ai: true, slideCount: 1, currentSlides: [{ title: 'Hallo', body: '' }] })
+  expect(body.slides).toMatchObject([{ title: 'S0' }])
+})
+
 test('without an AI an idea becomes a slideshow with photos of its subject', async () => {
   const { body } = await write({ topic: 'suppen für kalte Tage', slideCount: 5, brand: 'Deine Marke' })
   const shown = body.slides.map(({ title, image }: Record<string, string>) => [title, image])
