@@ -50,3 +50,13 @@ test.for(changes)(
     expect(fetch).toHaveBeenCalledOnce()
   },
 )
+
+test('whoever takes back a time without a connection hears that the post keeps it', async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout'] })
+  vi.stubGlobal('fetch', async () => {
+    throw new TypeError('Load failed')
+  })
+  const refused = expect(cancelJob('j')).rejects.toThrow('Der Termin wurde nicht aufgehoben.')
+  await vi.advanceTimersByTimeAsync(10_000)
+  await refused
+})

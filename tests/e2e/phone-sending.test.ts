@@ -259,6 +259,40 @@ test('nor is one that waited, while its phone slept, for a plan that its owner h
   expect(posts.map(({ status }) => status)).toEqual(['ready'])
 })
 
+test('whoever discards a post while its time is on its way hears that it is planned, and takes that back there', async () => {
+  const title = 'How to tell good plums'
+  await service.request('/api/drafts', {
+    body: { title, brand: 'Loma', slides: [{ title }, { title: 'Look for the bloom on their skin' }] },
+  })
+  const { page: phone } = await openPhone()
+  await phone.goto(`${new URL(phone.url()).origin}/#library`)
+  await phone.getByRole('button', { name: title }).first().click()
+  await phone.getByRole('button', { name: 'Publish…' }).click()
+  await readyToSend(phone)
+  const leaves = Promise.withResolvers<void>()
+  const arrives = Promise.withResolvers<void>()
+  await phone.route('**/api/schedule/jobs', async (route) => {
+    leaves.resolve()
+    await arrives.promise
+    await route.continue()
+  })
+  await phone.getByRole('button', { name: 'Schedule', exact: true }).click()
+  await phone.getByTestId('publish-plan-panel').getByRole('button', { name: 'Schedule' }).click()
+  await leaves.promise
+  await phone.getByRole('dialog', { name: 'Publish post' }).getByRole('button', { name: 'Close' }).click()
+  await phone.getByRole('button', { name: 'Discard' }).click()
+  await phone.getByRole('dialog').waitFor({ state: 'detached' })
+  arrives.resolve()
+  const notice = phone.getByRole('status').filter({ hasText: /Scheduled for/ })
+  await notice.getByRole('button', { name: 'Unschedule' }).click()
+  const times = () =>
+    store
+      .list<{ title: string; state: string }>('schedule-job')
+      .filter((job) => job.title === title)
+      .map(({ state }) => state)
+  await expect.poll(times).toEqual(['cancelled'])
+})
+
 test('a post that one tab of the phone prepares counts as unsent once that tab has gone, also after a second press', async () => {
   const title = 'How to tell good salt'
   await service.request('/api/drafts', {

@@ -2,10 +2,9 @@ import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { currentVisit } from '../../clients/page-history.ts'
 import { brandOf, sendRequest } from '../../clients/publication-recovery.ts'
-import { cancelJob, LATER_IN_COPY, planNextFree } from '../../clients/schedule-client.ts'
+import { cancelJob, LATER_IN_COPY, liftTime, planNextFree } from '../../clients/schedule-client.ts'
 import { startPublication } from '../../clients/start-publication.ts'
 import { stopSending } from '../../clients/stop-sending.ts'
-import { untilAnsweredSoon } from '../../clients/until-answered.ts'
 import { lastingFetch } from '../../clients/workspace-scope.ts'
 import { showToast } from '../../kit/toast-stack.ts'
 import { AppError } from '../../models/core/app-error.ts'
@@ -52,7 +51,7 @@ async function cancel(post: ListedPublication): Promise<void> {
     const road = { workspaceId: brandOf(post), fetchImpl: lastingFetch }
     const lift = (headers: Readonly<Record<string, string>>) =>
       apiRequest(pathOf(post, 'cancel'), {}, { ...road, headers })
-    return void (await untilAnsweredSoon(lift))
+    return void (await liftTime(lift))
   }
   if (planned) return void (await cancelJob(planned.id, brandOf(post)))
   for (const [platform, state] of Object.entries(channels ?? {})) {

@@ -15,7 +15,10 @@ import {
   validateResumedPublication,
 } from '../../clients/publication-recovery.ts'
 import {
+  cancelJob,
   createScheduleJob,
+  liftTime,
+  NOT_LIFTED,
   type PlannedJob,
   readSchedule,
   rescheduleJob,
@@ -23,15 +26,16 @@ import {
 } from '../../clients/schedule-client.ts'
 import { startPublication } from '../../clients/start-publication.ts'
 import { type Unsent, whileUnsent } from '../../clients/unsent-posts.ts'
-import { untilAnsweredSoon } from '../../clients/until-answered.ts'
 import { preparePublicationVideo } from '../../clients/video-exporter.ts'
 import { withFiles } from '../../clients/with-files.ts'
 import { requestId, roadToBrand } from '../../clients/workspace-scope.ts'
-import { closeToast, showToast } from '../../kit/toast-stack.ts'
-import { AppError, isRefused } from '../../models/core/app-error.ts'
+import { closeToast, showToast, type ToastInput } from '../../kit/toast-stack.ts'
+import { AppError, isRefused, messageOf } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import { isUnreachable } from '../../models/core/unreachable.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
+import type { ScheduleJob } from '../../models/planning/schedule-job.ts'
+import { slotTime } from '../../models/planning/slot-time.ts'
 import { refuseAfterSleep } from '../../models/publishing/asked-hours-ago.ts'
 import { CONFIRMATIONS } from '../../models/publishing/confirmations.ts'
 import type { ListedChannel, ListedPublication } from '../../models/publishing/listed-publication.ts'
@@ -98,16 +102,26 @@ export function namesOf({ channels, youtubeEnabled, resumeChannels }: ListedPubl
   return publishedNames(PUBLICATION_ORDER.filter(isDue), youtubeEnabled === true && !resumeChannels)
 }
 
-const NOT_LIFTED = 'Der Termin wurde nicht aufgehoben.'
-
 /** For whoever has closed the panel since the press. */
-function tellLate({ id, tiktokTitle, title }: ListedPublication, message: string): void {
-  showToast({
-    id: `late:${id}`,
-    name: tiktokTitle || title,
-    message,
-    tone: 'warn',
-    duration: Number.POSITIVE_INFINITY,
+function tellLate(
+  { id, tiktokTitle, title }: ListedPublication,
+  notice: Pick<ToastInput, 'message' | 'values' | 'action'>,
+): void {
+  const name = tiktokTitle || title
+  showToast({ id: `late:${id}`, name, tone: 'warn', duration: Number.POSITIVE_INFINITY, ...notice })
+}
+
+/** It was on its way already when its person discarded it, and would go out. */
+function tellPlanned(publication: ListedPublication, { id, slotAt }: ScheduleJob, workspaceId: string): void {
+  const lift = () =>
+    void cancelJob(id, workspaceId).then(
+      () => showToast({ tone: 'ok', message: 'Termin aufgehoben.' }),
+      (refusal: unknown) => tellLate(publication, { message: messageOf(refusal) }),
+    )
+  tellLate(publication, {
+    message: 'Geplant für {when}.',
+    values: { when: slotTime(slotAt) },
+    action: { label: 'Termin aufheben', onClick: lift },
   })
 }
 
@@ -313,7 +327,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
     }
   }
 
-  async function planFor(publication: ListedPublication, slotAt: string, { step, say }: Operation) {
+  async function planFor(publication: ListedPublication, slotAt: string, { step, say, stopped }: Operation) {
     say('Termin wird gespeichert …')
     const { id, reviewToken = null } = publication
     // The very same post may have missed its time, or an automation or another window has planned it meanwhile: it gets
@@ -322,11 +336,14 @@ export function createPublishing(options: PublishingOptions): Publishing {
     const planned = jobs.find(
       (job) => job.publicationId === id && (job.state === 'scheduled' || job.state === 'missed'),
     )
-    const { job, hint, unplanned } = await step<PlannedJob>(
-      planned
-        ? rescheduleJob(planned.id, slotAt)
-        : createScheduleJob({ publicationId: id, reviewToken, slotAt }),
+    const planning: Promise<PlannedJob> = planned
+      ? rescheduleJob(planned.id, slotAt)
+      : createScheduleJob({ publicationId: id, reviewToken, slotAt })
+    planning.then(
+      (late) => stopped.aborted && tellPlanned(publication, late.job, workspaceId),
+      () => {},
     )
+    const { job, hint, unplanned } = await step(planning)
     show({ ...publication, status: 'scheduled', scheduledAt: job.slotAt, scheduleMode: 'auto-at-slot' })
     // How its Short stands only the list says, which may have been read before this answer came.
     invalidatePublicationHistory(workspaceId)
@@ -400,7 +417,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
     const started = await startPublication(publishPublication, request).catch(async (refusal: unknown) => {
       const present = await begunElsewhere(publication)
       if (!present && !operation.isCurrent()) {
-        tellLate(publication, setupErrorMessage(refusal, 'Nicht gesendet'))
+        tellLate(publication, { message: setupErrorMessage(refusal, 'Nicht gesendet') })
       }
       if (!present || !operation.isCurrent()) throw refusal
       operations.setProgress(null)
@@ -486,12 +503,11 @@ export function createPublishing(options: PublishingOptions): Publishing {
         closeToast(`late:${publication.id}`)
         const road = roadToBrand()
         const path = publicationPath(publication, 'cancel')
-        const ask = (headers: Readonly<Record<string, string>>) =>
-          publicationRequest<ListedPublication>(path, {}, { ...road, headers })
-        const lifted = untilAnsweredSoon(ask).catch((refusal: unknown) => {
-          if (!isCurrent()) tellLate(publication, NOT_LIFTED)
-          // That the work is saved would sound as if it stayed unsent.
-          throw isUnreachable(refusal) ? new AppError(NOT_LIFTED, { cause: refusal }) : refusal
+        const lifted = liftTime((headers) =>
+          publicationRequest<ListedPublication>(path, {}, { ...road, headers }),
+        ).catch((refusal: unknown) => {
+          if (!isCurrent()) tellLate(publication, { message: NOT_LIFTED })
+          throw refusal
         })
         show(await step(lifted))
         // Such as that it is planned.
