@@ -5,7 +5,7 @@ import { wholeIdea } from '../models/creator/same-idea.ts'
 import { choicesOf } from '../models/storyboard/same-choices.ts'
 import type { StoryboardBrief, StoryboardKind } from '../models/storyboard/storyboard-brief.ts'
 import type { PublicStoryboard } from '../models/storyboard/storyboard-cards.ts'
-import { isIdeaKept, keepIdea } from './kept-idea.ts'
+import { dropKeptIdea, isIdeaKept, type KeptIdea, keepIdea } from './kept-idea.ts'
 import { discardStoryboard, planStoryboard, readStoryboard } from './storyboard-client.ts'
 import { planOrigin } from './unplanned-versions.ts'
 import { activeWorkspaceId, lastingFetch } from './workspace-scope.ts'
@@ -28,6 +28,8 @@ export interface Plan {
   hasFailed?: boolean
   /** It failed, and its person has read why. */
   isTold?: boolean
+  /** Its idea, where the next one was typed in its place before it failed. */
+  left?: KeptIdea
   end: () => void
 }
 
@@ -91,13 +93,19 @@ export const takePlan = (wish: PlanWish, workspaceId = activeWorkspaceId()): voi
 /** Why there is none stays said to whoever looks elsewhere and comes back: another try may cost anew. */
 export function tellFailure(wish: PlanWish, workspaceId: string): void {
   const plan = plans.get(placeOf(wish, workspaceId))
-  if (plan && isPlanned(wish, workspaceId)) plan.isTold = true
+  if (!plan || plan.isTold || !isPlanned(wish, workspaceId)) return
+  plan.isTold = true
+  // From here on, nothing else leads back to it.
+  if (plan.left) keepIdea(plan.left, workspaceId)
 }
 
 /** Its person asks for another try. */
 export function dropFailure(wish: PlanWish, workspaceId: string): void {
   const place = placeOf(wish, workspaceId)
-  if (plans.get(place)?.isTold) plans.delete(place)
+  const { isTold, left } = plans.get(place) ?? {}
+  if (!isTold) return
+  plans.delete(place)
+  if (left) dropKeptIdea(left.topic, workspaceId)
 }
 
 /** Nobody wants it any more. */
@@ -146,6 +154,7 @@ function begin(
       const { format, creatorOptions, hookStyle } = options
       const { slideCount, language: runLanguage } = brief
       const idea = { topic, format, creatorOptions, hookStyle, slideCount, runLanguage }
+      begun.left = idea
       // A page that is loaded anew knows nothing of this plan. Until then, its person may correct or discard it.
       const keep = () => {
         if (plans.get(place) === begun && !begun.isTold) keepIdea(idea, workspaceId)

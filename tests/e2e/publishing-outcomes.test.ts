@@ -375,6 +375,11 @@ test('whoever sends the slideshow elsewhere goes on when an earlier post of it i
   await anew.click()
   const instagram = page.getByRole('switch', { name: 'Publish to Instagram' })
   await instagram.setChecked(false)
+  // Whoever has looked at a slide again comes back to the form.
+  await button('Close').first().click()
+  await button(/^Publish(?!ed)/)
+    .last()
+    .click()
   await compose('It is a relative of rhubarb, and its seeds are as triangular as beechnuts.')
   const receipt = {
     ...{

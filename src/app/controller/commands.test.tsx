@@ -4,7 +4,7 @@ import { render, renderHook } from 'vitest-browser-react'
 import { openStreams } from '../../../tests/support/live-streams.ts'
 import { refreshAiSetup } from '../../clients/ai-setup.ts'
 import { keepIdea, releaseTypedIdeas } from '../../clients/kept-idea.ts'
-import { endPlan, isPlanned, joinPlan } from '../../clients/lasting-plans.ts'
+import { endPlan, isPlanned, joinPlan, tellFailure } from '../../clients/lasting-plans.ts'
 import { beginPageWork } from '../../clients/page-work.ts'
 import type { BrandState } from '../../clients/state-reader.ts'
 import {
@@ -868,13 +868,17 @@ test.for(afterTheNextIdea)(
   },
 )
 
-test.for(['Owls in town', 'Hedgehogs in town'])(
-  'an idea that could not be planned waits for a new slideshow once the page is loaded anew, unless it was discarded: %s',
-  async (topic) => {
+test.for([
+  { topic: 'Owls in town', next: 'loads the page anew' },
+  { topic: 'Foxes in town', next: 'reads why' },
+  { topic: 'Hedgehogs in town', next: 'discards it' },
+])(
+  'an idea that could not be planned, and was typed over, waits for a new slideshow unless its person discards it: “$topic”, whose person $next',
+  async ({ topic, next }) => {
     const refusal = Promise.withResolvers<Response>()
     service.storyboards = () => refusal.promise
     const idea = { topic, briefTouched: true, format: 'Mini-Story' }
-    const isDiscarded = topic === 'Hedgehogs in town'
+    const isDiscarded = next === 'discards it'
     changeDraft(app, app.get().draft.editor, idea)
     await app.commands.planStoryboard()
     const { kind, brief, options } = app.get().creation.storyboard!
@@ -885,9 +889,10 @@ test.for(['Owls in town', 'Hedgehogs in town'])(
     refusal.resolve(Response.json({ error: 'Guthaben aufgebraucht.' }, { status: 422 }))
     await expect(planned).rejects.toThrow('Guthaben aufgebraucht.')
     if (isDiscarded) endPlan(wish, 'main')
+    if (next === 'reads why') tellFailure(wish, 'main')
     app.commands.loadDraft(aDraft('d1', ['Winter guests']))
     rememberView(app)
-    dispatchEvent(new Event('pagehide'))
+    if (next !== 'reads why') dispatchEvent(new Event('pagehide'))
     app = createApp({ id: 'main', name: 'Loma' })
     await app.commands.createPost()
     expect(app.get().draft).toMatchObject(isDiscarded ? { topic: '' } : idea)

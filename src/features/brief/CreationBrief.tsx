@@ -1,7 +1,7 @@
 import './CreationBrief.css'
 import { ArrowLeft, Image, KeyRound, Send, Sparkles, X } from 'lucide'
 import { type JSX, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
-import { keepIdea } from '../../clients/kept-idea.ts'
+import { dropKeptIdea, keepIdea } from '../../clients/kept-idea.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { wishFor } from '../../clients/page-wishes.ts'
 import { openSetup } from '../../clients/setup-marks.ts'
@@ -245,6 +245,8 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
       if (idea.current?.value !== topic) keepWritten(workspaceId)
       return
     }
+    // It may wait since an earlier try failed.
+    dropKeptIdea(topic, workspaceId)
     // What was typed meanwhile hasn't been sent.
     setTopic((typed) => (typed === topic ? '' : typed))
     setTouched(false)

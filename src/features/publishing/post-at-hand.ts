@@ -110,7 +110,9 @@ export const isLeftAside = (
       present.id === post.id &&
       present.startedAt === post.startedAt &&
       !turnedUp(present, post, channels) &&
-      (leftIn === opening || (present.status !== 'scheduled' && present.status === post.status)),
+      (leftIn === opening ||
+        present.status === 'published' ||
+        (present.status !== 'scheduled' && present.status === post.status)),
   )
 
 /** It is live, or goes out at its time. */
