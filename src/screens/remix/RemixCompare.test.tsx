@@ -95,6 +95,8 @@ test('texts that were being rewritten when the page was loaded anew are waited f
   expect(asked).toEqual([[wish.name, wish.body]])
 })
 
+const Editor = () => useAwaitedPictures('d2') && <p>Wartet</p>
+
 test('a slideshow waits for a picture that was ordered beside its original, until its person goes on without', async () => {
   const slides = [{ title: 'Eins', body: '', design: {}, layers: [] }]
   const job = { id: 'job-redrawn', status: 'completed' }
@@ -105,7 +107,6 @@ test('a slideshow waits for a picture that was ordered beside its original, unti
     if (body) asked.push(JSON.parse(String(body)))
     return Response.json(stored)
   })
-  const Editor = () => useAwaitedPictures('d2') && <p>Wartet</p>
   const { rerender } = await render(<Screen isShown stored={stored} />)
   await page.getByRole('button', { name: 'Bild von Slide 1 neu erzeugen' }).click()
   await rerender(<Editor />)

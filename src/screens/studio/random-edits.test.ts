@@ -93,7 +93,8 @@ test('a sticker that arrives late leaves its person at the text that they have c
 })
 
 test('a sticker that was picked while another one was cut out stays', async () => {
-  const sticker = (name: string) => ({ kind: 'image', url: `/media/${name}.png`, width: 9, height: 9, name }) as const
+  const sticker = (name: string) =>
+    ({ kind: 'image', url: `/media/${name}.png`, width: 9, height: 9, name }) as const
   const { deck, commands } = openDeck(openStoredSlides([{ title: 'One', body: '', design: {} }]))
   await commands.insertSticker(sticker('cup'))
   const asked = deck.slide()
