@@ -297,6 +297,15 @@ test('a test run that failed needs nobody once another one has gone well', () =>
   expect(shown(failed, ready)).toEqual(['automation-run:r2'])
 })
 
+test('a sticker that failed needs nobody once it was asked for again', () => {
+  const tries = [
+    { id: 's1', prompt: 'a kettle', status: 'failed', createdAt: minutesAgo(9), updatedAt: minutesAgo(8) },
+    { id: 's2', prompt: 'a kettle', status: 'completed', createdAt: minutesAgo(7), updatedAt: minutesAgo(6) },
+    { id: 's3', prompt: 'a spoon', status: 'failed', createdAt: minutesAgo(5), updatedAt: minutesAgo(4) },
+  ]
+  expect(feed({ 'sticker-job': tries }).map(({ objectId }) => objectId)).toEqual(['s3', 's2'])
+})
+
 test('post texts that nobody is writing any more are shown as interrupted', () => {
   const [item] = feed({ 'copy-job': [{ id: 'd1', status: 'running', updatedAt: minutesAgo(2) }] })
   expect(item).toMatchObject({

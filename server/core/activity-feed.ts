@@ -130,7 +130,13 @@ const workKinds: readonly WorkKind[] = [
       isTold: isToldAgain(job, list) || isPast(job, now),
     }),
   },
-  { kind: 'sticker-job', label: 'Sticker', route: 'studio', status: stickerStatus },
+  {
+    kind: 'sticker-job',
+    label: 'Sticker',
+    route: 'studio',
+    status: stickerStatus,
+    shows: (job, list) => !(job.status === 'failed' && isOrderedAgain(job, list)),
+  },
   {
     kind: 'mobile-command',
     label: 'Vom Handy',
@@ -169,6 +175,18 @@ const workKinds: readonly WorkKind[] = [
 /** Its slideshow would come back, and couldn't be posted again. While it is made, it can't be deleted. */
 const isDeletedForGood = ({ draftId, status }: JsonRecord, list: ActivityFeedOptions['list']) =>
   Boolean(draftId) && !isOpenCreation({ status }) && !list('draft').some(({ id }) => id === draftId)
+
+/** Each try of a sticker is a job of its own. */
+const isOrderedAgain = (
+  { prompt, workspaceId, createdAt }: JsonRecord,
+  list: ActivityFeedOptions['list'],
+): boolean =>
+  list('sticker-job').some(
+    (other) =>
+      other.prompt === prompt &&
+      other.workspaceId === workspaceId &&
+      String(other.createdAt) > String(createdAt),
+  )
 
 /** An automation tries again by itself, as while the keychain is locked. Only the first time is news. */
 function isToldAgain({ recovery, automation }: JsonRecord, list: ActivityFeedOptions['list']): boolean {

@@ -32,6 +32,7 @@ export interface CreationRoutesOptions {
   continueCreation: ContinueCreation
   /** Ends the work on a creation that is stopped. */
   cancel: (id: string) => void
+  leavePictures: (draftId: string) => void
   brands: {
     workspaceFor(id: unknown): Workspace
     contentLanguageFor(workspace: Workspace, requested?: unknown, request?: IncomingMessage): ContentLanguage
@@ -48,7 +49,7 @@ const stoppedText = 'Erstellung gestoppt. Gesicherte Teilergebnisse bleiben erha
 
 /** Starts creations, stops them, and tells how far they are. */
 export function createCreationRoutes(options: CreationRoutesOptions): RouteHandler {
-  const { store, records, starts, continueCreation, cancel, brands } = options
+  const { store, records, starts, continueCreation, cancel, leavePictures, brands } = options
 
   function findJob(id: unknown, workspaceId: string): CreationJob | null {
     const job = typeof id === 'string' && /^[\w-]{1,80}$/.test(id) ? records.find(id) : null
@@ -196,6 +197,12 @@ export function createCreationRoutes(options: CreationRoutesOptions): RouteHandl
       const stopped = stop(input, workspace.id)
       const message = wasStopped ? 'Erstellung bereits gestoppt.' : stoppedText
       json(response, 200, { job: publicAdaptation(stopped), variants: variantsOf(stopped), message })
+      return true
+    }
+    if (input.action === 'leave-pictures') {
+      const { draftId } = findJob(input.jobId, workspace.id) ?? {}
+      if (draftId) leavePictures(draftId)
+      json(response, 200, {})
       return true
     }
     const { job, isNew } = start(input, request, workspace)

@@ -392,7 +392,14 @@ test.each(Object.keys(orders) as (keyof typeof orders)[])(
   },
 )
 
-test('whoever takes a picture away while another one is made beside the original keeps their slide without', async () => {
+const withoutThird = (draft: Draft) => ({ slides: draft.slides.with(2, { ...draft.slides[2]!, image: '' }) })
+test.each([
+  { does: 'takes the earlier one away', act: edit(withoutThird) },
+  {
+    does: 'goes on without it',
+    act: ({ world, id }: Made) => ask(world, '/api/public-adapt', { action: 'leave-pictures', jobId: id }),
+  },
+])('a picture that is made beside the original stays off the slide of whoever $does', async ({ act }) => {
   const world = patient
   world.behave = () => 'good'
   const id = await world.start({ idea: `Ruhige Morgenroutine ${crypto.randomUUID()}` })
@@ -402,11 +409,11 @@ test('whoever takes a picture away while another one is made beside the original
   world.asked.length = 0
   const made = ask(world, '/api/remix/image', { jobId: id, index: 2 })
   await expect.poll(() => world.asked).toEqual([3])
-  const without = (draft: Draft) => ({ slides: draft.slides.with(2, { ...draft.slides[2]!, image: '' }) })
-  await edit(without)({ world, id, storyboardId: '', progress })
+  await act({ world, id, storyboardId: '', progress })
+  const { draft: before } = await world.progressOf(id)
   answer()
   const { draft, draftUpdated } = await made
-  expect([draft.slides[2].image, draftUpdated]).toEqual(['', false])
+  expect([draft.slides[2].image, draftUpdated]).toEqual([before?.slides[2]?.image, false])
 })
 
 test('ideas and post texts that are still being written are stopped in the list of activities', async () => {

@@ -103,6 +103,7 @@ export function createCreation(options: CreationOptions) {
       preparation.cancel(id)
       imageStep.cancel(id)
     },
+    leavePictures: imageStep.leavePictures,
     readWithDraft,
     titleOf: priority.creationTitle,
     queueOf: priority.creationQueueFor,

@@ -37,6 +37,8 @@ export interface Regeneration {
   regenerateImage: RegenerateImage
   /** Whether the picture of this slide of a slideshow is being made anew, or any. */
   isRegenerating: (draftId: string, slide?: number) => boolean
+  /** Its person goes on without them: they come among the brand's pictures alone. */
+  leavePictures: (draftId: string) => void
 }
 
 /** Makes the picture of one slide anew, once its creation has ended. */
@@ -44,7 +46,7 @@ export function createRegeneration({ services, records, importPicture }: Regener
   const { store } = services.core
   const limiter = services.imagePool.createLimiter(atOnce)
   /** The slides whose pictures are on their way. */
-  const drawing = new Map<string, { draftId: string; place: number }>()
+  const drawing = new Map<string, { draftId: string; place: number; isLeft: boolean }>()
 
   const regenerateImage: RegenerateImage = async ({ jobId, index, hint, signal }) => {
     const job = records.find(jobId)
@@ -67,7 +69,8 @@ export function createRegeneration({ services, records, importPicture }: Regener
     if (drawing.has(key) || services.isDrawingFor(draftId, place)) {
       throw new AppError('Dieses Bild wird schon neu erzeugt.', { status: 409 })
     }
-    drawing.set(key, { draftId, place })
+    const order = { draftId, place, isLeft: false }
+    drawing.set(key, order)
     try {
       const drawsAfter = job.preparation?.sourceReferenceImages === true
       const direction = oneLine(hint).slice(0, 300)
@@ -106,7 +109,7 @@ export function createRegeneration({ services, records, importPicture }: Regener
       const [readable] = await services.legible([withPicture(asked)], { darken }).catch(() => [])
       const shown = findShown()
       // Whoever chose another picture meanwhile, or none, keeps that.
-      if (!shown || (shown.image || '') !== (before.image || '')) {
+      if (!shown || order.isLeft || (shown.image || '') !== (before.image || '')) {
         return { url, draft: store.get<Draft>('draft', draftId), draftUpdated: false }
       }
       const { draft, place } = shown
@@ -129,5 +132,8 @@ export function createRegeneration({ services, records, importPicture }: Regener
       [...drawing.values()].some(
         (made) => made.draftId === draftId && (slide === undefined || made.place === slide),
       ),
+    leavePictures(draftId) {
+      for (const order of drawing.values()) if (order.draftId === draftId) order.isLeft = true
+    },
   }
 }

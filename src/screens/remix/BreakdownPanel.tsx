@@ -9,6 +9,7 @@ import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { mayAsk } from '../../clients/may-ask.ts'
 import { lastingFetch } from '../../clients/workspace-scope.ts'
 import { RecoveryButton } from '../../features/ai/RecoveryButton.tsx'
+import { changeWork, useOngoingWork, workOn } from '../../features/creation/ongoing-work.ts'
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Chip } from '../../kit/Chip.tsx'
@@ -20,7 +21,6 @@ import type { Breakdown } from '../../models/references/breakdown-taxonomy.ts'
 import { referenceFiles } from '../../models/references/reference-files.ts'
 import { CTA_LABELS, FORMAT_LABELS, HOOK_LABELS, ROLE_LABELS } from '../../models/remix/remix-labels.ts'
 import { HookFormula } from './HookFormula.tsx'
-import { changeWork, useOngoingWork, workOn } from './ongoing-work.ts'
 
 interface BreakdownAnswer {
   breakdown: Breakdown | null

@@ -3,6 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { useLocalJob } from '../../clients/use-local-job.ts'
+import { leaveAwaitedPictures, useAwaitedPictures } from '../../features/creation/ongoing-work.ts'
 import { ToastHost } from '../../kit/toasts.tsx'
 import { drawnTextSizing } from '../../models/slide/text-sizing.ts'
 import { measureContext } from '../../render/page-fonts.ts'
@@ -92,6 +93,27 @@ test('texts that were being rewritten when the page was loaded anew are waited f
   rewrite()
   await expect.element(page.getByRole('button', { name: 'Alle Slides gesperrt' })).toBeInTheDocument()
   expect(asked).toEqual([[wish.name, wish.body]])
+})
+
+const Editor = () => useAwaitedPictures('d2') && <p>Wartet</p>
+
+test('a slideshow waits for a picture that was ordered beside its original, until its person goes on without', async () => {
+  const slides = [{ title: 'Eins', body: '', design: {}, layers: [] }]
+  const job = { id: 'job-redrawn', status: 'completed' }
+  const stored = { ...finished(0), job, draft: { id: 'd2', title: 'Ruhige Morgen', slides } }
+  const asked: unknown[] = []
+  vi.stubGlobal('fetch', async (address: string, { body }: RequestInit = {}) => {
+    if (String(address).endsWith('remix/image')) return new Promise(() => {})
+    if (body) asked.push(JSON.parse(String(body)))
+    return Response.json(stored)
+  })
+  const { rerender } = await render(<Screen isShown stored={stored} />)
+  await page.getByRole('button', { name: 'Bild von Slide 1 neu erzeugen' }).click()
+  await rerender(<Editor />)
+  await expect.element(page.getByText('Wartet')).toBeInTheDocument()
+  await leaveAwaitedPictures('d2')
+  await expect.element(page.getByText('Wartet')).not.toBeInTheDocument()
+  expect(asked).toEqual([{ action: 'leave-pictures', jobId: job.id }])
 })
 
 test('why texts could not be rewritten is told with the name of their slideshow, once its person looks elsewhere', async () => {

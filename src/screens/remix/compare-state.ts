@@ -4,6 +4,7 @@ import { apiRequest } from '../../clients/json-request.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { useChangesOf } from '../../clients/use-changes.ts'
 import { lastingFetch } from '../../clients/workspace-scope.ts'
+import { changeWork, useOngoingWork, workOn } from '../../features/creation/ongoing-work.ts'
 import type { RemixCompareProps } from '../../features/frame/screen-props.ts'
 import { showToast, type ToastTone } from '../../kit/toast-stack.ts'
 import { useIsShown } from '../../kit/use-problem.ts'
@@ -18,7 +19,6 @@ import type { RemixDetails } from '../../models/remix/remix-details.ts'
 import { slideList } from '../../models/remix/remix-labels.ts'
 import { remixSampleRoles } from '../../models/remix/remix-preview.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
-import { changeWork, useOngoingWork, workOn } from './ongoing-work.ts'
 import { remixSampleSlide } from './remix-sample-slide.ts'
 
 /** Another brand may be opened meanwhile. */
@@ -169,7 +169,12 @@ export function useComparison({
   async function regenerate(index: number, takesUp = false): Promise<void> {
     const { regenerating } = workOn(jobId)
     if (regenerating.has(index)) return
-    changeWork(jobId, { regenerating: new Set([...regenerating, index]), problem: null })
+    changeWork(jobId, {
+      regenerating: new Set([...regenerating, index]),
+      draftId: draft?.id,
+      isLeft: false,
+      problem: null,
+    })
     try {
       const answer = await askOnce<{ draft: Draft | null; draftUpdated: boolean }>(
         'remix/image',

@@ -14,6 +14,7 @@ import {
 } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { CreationBrief } from '../../features/brief/CreationBrief.tsx'
+import { leaveAwaitedPictures, useAwaitedPictures } from '../../features/creation/ongoing-work.ts'
 import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
 import { useEditedPlan } from '../../features/publishing/use-edited-plan.ts'
 import { useMediaQuery } from '../../kit/floating/media-queries.ts'
@@ -257,6 +258,8 @@ function Publishing({ onComing }: { onComing: (isComing: boolean) => void }): JS
   const awaitsPicture = useAnyLastingState(orderedPictures, slideKeys, props.slides, isStillWanted)
   const awaitsSticker = useAnyLastingState(orderedStickers, slideKeys, props.slides, () => true)
   const awaitsPhoto = useAnyLastingState(uploadedPhotos, slideKeys, props.slides, () => true)
+  const { draftId } = props.editor
+  const awaitsRedrawn = useAwaitedPictures(draftId)
   const isReworded = useAnyLastingState(assists, slideKeys, props.slides, () => true)
   return (
     <Suspense fallback={<PanelIsComing onComing={onComing} />}>
@@ -265,8 +268,11 @@ function Publishing({ onComing }: { onComing: (isComing: boolean) => void }): JS
         brand={brand.brand ?? ''}
         language={brand.language}
         image={studioImage}
-        awaitsPicture={awaitsPicture || awaitsSticker || awaitsPhoto}
-        onLeavePicture={() => leavePictures(props.editor, props.slides)}
+        awaitsPicture={awaitsPicture || awaitsSticker || awaitsPhoto || awaitsRedrawn}
+        onLeavePicture={() => {
+          leavePictures(props.editor, props.slides)
+          leaveAwaitedPictures(draftId).catch(props.fail)
+        }}
         awaitsTexts={() => isReworded || props.textsUnderWay() !== null}
         openRequest={state.publishRequest}
         planAt={state.planAt}

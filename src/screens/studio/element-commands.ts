@@ -12,6 +12,7 @@ import {
   groupElements,
   isBaseId,
   isElementLocked,
+  layerOf,
   patchElementBoxes,
   setElementLocked,
   swapLayerOrder,
@@ -169,7 +170,15 @@ export function createElementCommands(
     async replaceSticker(id, item, on = deck.slide()) {
       if (item.kind !== 'image' || !on) return false
       const aspect = await aspectOf(item)
-      return (await deck.answerSlide(on, (slide) => replaceSticker(slide, id, item.url, aspect))) !== null
+      const pictureOn = (slide: Slide) => {
+        const layer = layerOf(slide, id)
+        return layer?.type === 'image' && layer.src
+      }
+      // Of one that comes late, a sticker that was picked meanwhile is the newer wish.
+      const answered = await deck.answerSlide(on, (slide) =>
+        pictureOn(slide) === pictureOn(on) ? replaceSticker(slide, id, item.url, aspect) : slide,
+      )
+      return answered !== null
     },
     uploadImage: (event) => host.props().uploadImage(event, showPhoto),
     uploadPicture(files) {

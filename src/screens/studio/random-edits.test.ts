@@ -92,6 +92,21 @@ test('a sticker that arrives late leaves its person at the text that they have c
   expect(deck.selectedId()).toBe(deck.slide()?.layers[1]?.id)
 })
 
+test('a sticker that was picked while another one was cut out stays', async () => {
+  const sticker = (name: string) =>
+    ({ kind: 'image', url: `/media/${name}.png`, width: 9, height: 9, name }) as const
+  const { deck, commands } = openDeck(openStoredSlides([{ title: 'One', body: '', design: {} }]))
+  await commands.insertSticker(sticker('cup'))
+  const asked = deck.slide()
+  const { id } = asked!.layers[0]!
+  const shown = () => deck.slide()?.layers.map((layer) => layer.type === 'image' && layer.src)
+  await commands.replaceSticker(id, sticker('kettle'))
+  await commands.replaceSticker(id, sticker('cut-out'), asked)
+  expect(shown()).toEqual(['/media/kettle.png'])
+  await commands.replaceSticker(id, sticker('spoon'))
+  expect(shown()).toEqual(['/media/spoon.png'])
+})
+
 test('a text that is shown below a heading alone is as readable as that', () => {
   const design = { titleColor: '#1a1a1a', ink: '#ffffff', bodyVisible: false }
   const { deck, commands } = openDeck(openStoredSlides([{ title: 'Carrots', body: '', design }]))

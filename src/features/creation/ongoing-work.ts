@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react'
+import { apiRequest } from '../../clients/json-request.ts'
 import type { failureFields } from '../../models/ai/recovery.ts'
 
 /** What was begun for an own version or its original, and what came of it. */
@@ -6,6 +7,10 @@ export interface OngoingWork {
   busy: '' | 'rewrite' | 'variant' | 'explanation'
   /** Slides whose pictures are being made anew. */
   regenerating: ReadonlySet<number>
+  /** The slideshow that gets them. */
+  draftId?: string
+  /** Its person went on without them: they come among the brand's pictures alone. */
+  isLeft?: boolean
   problem: ReturnType<typeof failureFields> | null
   /** By text version: the slides that stay as they are. */
   locks: Readonly<Record<number, ReadonlySet<number>>>
@@ -29,6 +34,20 @@ export function changeWork(jobId: string, change: Partial<OngoingWork>): void {
 function subscribe(listener: () => void): () => void {
   listeners.add(listener)
   return () => listeners.delete(listener)
+}
+
+const awaitedFor = (draftId: string | null) =>
+  [...works].filter(([, work]) => work.draftId === draftId && work.regenerating.size > 0 && !work.isLeft)
+
+/** Whether a slideshow still gets a picture that was ordered beside its original. */
+export const useAwaitedPictures = (draftId: string | null): boolean =>
+  useSyncExternalStore(subscribe, () => awaitedFor(draftId).length > 0)
+
+export async function leaveAwaitedPictures(draftId: string | null): Promise<void> {
+  for (const [jobId] of awaitedFor(draftId)) {
+    await apiRequest('public-adapt', { action: 'leave-pictures', jobId })
+    changeWork(jobId, { isLeft: true })
+  }
 }
 
 export const useOngoingWork = (jobId: string): OngoingWork =>
