@@ -439,7 +439,9 @@ test('after many months an AI still finds something new', async () => {
 test('an AI tells something else in each automation of a brand, also in one that was deleted and begun anew', async () => {
   const favourites = ['Tee kochen', 'Kannen wärmen', 'Blätter lagern']
   generate.mockImplementation(async ({ avoid }: { avoid: string[] }) => ({
-    ideas: [...favourites.filter((title) => !avoid.includes(title)), ...favourites].map((title) => ({ title })),
+    ideas: [...favourites.filter((title) => !avoid.includes(title)), ...favourites].map((title) => ({
+      title,
+    })),
   }))
   async function tell(id: string, workspaceId = 'main') {
     saveAutomation({ id, workspaceId, topics: { mode: 'ai', theme: 'Tee' }, schedule: { times: ['09:00'] } })
