@@ -436,6 +436,28 @@ test('after many months an AI still finds something new', async () => {
   expect(runsOf().at(-1)).toMatchObject({ state: 'ready', topic: 'Trost für lange Nächte' })
 })
 
+test('an AI tells something else in each automation of a brand, also in one that was deleted and begun anew', async () => {
+  const favourites = ['Tee kochen', 'Kannen wärmen', 'Blätter lagern']
+  generate.mockImplementation(async ({ avoid }: { avoid: string[] }) => ({
+    ideas: [...favourites.filter((title) => !avoid.includes(title)), ...favourites].map((title) => ({
+      title,
+    })),
+  }))
+  async function tell(id: string, workspaceId = 'main') {
+    saveAutomation({ id, workspaceId, topics: { mode: 'ai', theme: 'Tee' }, schedule: { times: ['09:00'] } })
+    server.schedulePass()
+    await server.processPass()
+    return runsOf().find(({ automationId }) => automationId === id)?.topic
+  }
+  expect(await tell('au-1')).toBe('Tee kochen')
+  expect(await tell('au-2')).toBe('Kannen wärmen')
+  await ask('POST', '/au-1/delete')
+  expect(await tell('au-3')).toBe('Blätter lagern')
+  // Nothing else is left, and another brand knows nothing of it.
+  expect(await tell('au-4')).toBe('Tee kochen')
+  expect(await tell('au-5', 'other')).toBe('Tee kochen')
+})
+
 test('what an AI told months ago comes again only when it has nothing new', async () => {
   const word = (index: number) =>
     String.fromCharCode(97 + (index % 26), 97 + Math.floor(index / 26)).repeat(3)

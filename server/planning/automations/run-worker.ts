@@ -66,6 +66,18 @@ export function createRunWorker({ runs, records, generator, workspaceFor, now }:
       .filter(({ state, reason }) => state === 'failed' || (state === 'cancelled' && reason === 'user'))
       .flatMap(({ topic }) => topic || [])
 
+  /**
+   * The same brand brings an AI to the same subjects: two automations would post them on one day, and one that was deleted
+   * and begun anew would repeat itself.
+   */
+  const toldElsewhere = ({ id, workspaceId }: Automation): string[] =>
+    runs
+      .all()
+      .filter((run) => run.workspaceId === workspaceId && run.automationId !== id)
+      .sort((a, b) => (a.slotAt < b.slotAt ? -1 : 1))
+      .flatMap(({ topic }) => topic || [])
+      .slice(-AVOIDED)
+
   function listedTopic(automation: Automation): string | null {
     const { topics, history } = automation
     const used = usedBy(automation, RECENT_TOPICS)
@@ -81,9 +93,10 @@ export function createRunWorker({ runs, records, generator, workspaceFor, now }:
     const { mode } = automation.topics
     if (mode === 'list') return listedTopic(automation)
     const stopped = stoppedTopics(automation)
-    const used = [...stopped, ...usedBy(automation)]
+    const elsewhere = toldElsewhere(automation)
+    const used = [...elsewhere, ...stopped, ...usedBy(automation)]
     const told = usedBy(automation, RECENT_TOPICS)
-    const recent = [...stopped.slice(-AVOIDED), ...told]
+    const recent = [...elsewhere, ...stopped.slice(-AVOIDED), ...told]
     const avoid = [...recent]
     const seeds = mode === 'research' ? generator.seeds(automation, workspace) : []
     for (const given of [seeds, [], []]) {
@@ -93,7 +106,7 @@ export function createRunWorker({ runs, records, generator, workspaceFor, now }:
       // An AI has its favourites: what it isn't told of comes again, and would be refused each time.
       avoid.push(...ideas)
     }
-    // Rather one that was stopped than none.
+    // Rather one that was stopped, or told elsewhere, than none.
     return pickTopic(avoid.slice(recent.length), told)
   }
 
