@@ -71,7 +71,7 @@ function Losses({ lost, kept: file, isCut }: NonNullable<LibraryRepair['damage']
         : count > 0
           ? t('{count} Slideshows waren nicht mehr lesbar, alle anderen sind da.', { count })
           : t('Alle Slideshows sind da.')}{' '}
-      {things.length > 0 && `${t('Es fehlen: {things}.', { things: things.join(', ') })} `}
+      {things.length > 0 && !isCut && `${t('Es fehlen: {things}.', { things: things.join(', ') })} `}
       {t('Die beschädigte Datei liegt noch im Datenordner: {file}', { file })}
     </>
   )
