@@ -63,8 +63,15 @@ test('a page overwritten anywhere costs no slideshow but those that lay in it', 
   const pages = sound.length / 4096
   expect(pages).toBeGreaterThan(300)
 
-  for (let tenth = 0; tenth < 10; tenth++) {
-    const at = Math.floor((pages * tenth) / 10) * 4096
+  const pageAt = (number: number) => Math.floor(number) * 4096
+  const places = Array.from({ length: 10 }, (_, tenth) => pageAt((pages * tenth) / 10))
+  // Some rows of an index lie in the pages that lead to the others.
+  const branch = Array.from({ length: pages }, (_, page) => page * 4096).find((at) => sound[at] === 2) ?? 0
+  const row = branch + sound.readUInt16BE(branch + 12)
+  const [named] = /draft-\d{4}/.exec(sound.toString('latin1', row, branch + 4096)) ?? []
+  places.push(pageAt(sound.lastIndexOf(`{"id":"${named}"`) / 4096))
+
+  for (const at of places) {
     const hit = new Set(sound.toString('latin1', at, at + 4096).match(/draft-\d{4}/g))
     const damaged = Buffer.from(sound)
     damaged.fill(0xa7, at, at + 4096)
@@ -108,6 +115,8 @@ interface Accident {
   day: string
   atLeast: number
   says?: RegExp
+  /** Nobody knows all that is missing. */
+  isCut?: true
 }
 
 const accidents: Accident[] = [
@@ -134,6 +143,7 @@ const accidents: Accident[] = [
     day: '2026-01-02',
     atLeast: DRAFTS / 3,
     says: /The library was damaged/,
+    isCut: true,
   },
   {
     name: 'the first page is damaged, with newer changes in the log',
@@ -147,10 +157,11 @@ const accidents: Accident[] = [
     day: '2026-01-03',
     atLeast: DRAFTS / 4,
     says: /The library was damaged/,
+    isCut: true,
   },
 ]
 
-for (const { name, happens, day, atLeast, says } of accidents) {
+for (const { name, happens, day, atLeast, says, isCut } of accidents) {
   test(`after a crash, ${name}: what can be read is there, and of one day`, () => {
     let store = open()
     fill(store, 1)
@@ -169,6 +180,7 @@ for (const { name, happens, day, atLeast, says } of accidents) {
     expect(new Set([...left.values()].map(({ updatedAt }) => updatedAt))).toEqual(new Set([day]))
     expect(left.size).toBeGreaterThanOrEqual(atLeast)
     expect(logged.join('\n')).toMatch(says ?? /^$/)
+    expect(again.list('library-repair').some((note) => note.isCut)).toBe(isCut === true)
     again.close()
     expect(readdirSync(folder).filter((entry) => /^library\.sqlite(-wal)?$/.test(entry))).toEqual([
       'library.sqlite',

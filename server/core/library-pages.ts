@@ -7,8 +7,11 @@ const headerText = 'SQLite format 3\0'
 const usualPageSize = 4096
 const logHeaderBytes = 32
 const frameHeaderBytes = 24
-const tableLeaf = 13
-const indexLeaf = 10
+/**
+ * Of both trees, the page that they begin with, and the types of their last pages and of those that lead to them. Rows of
+ * an index lie in both.
+ */
+const trees = { table: { root: 2, leaf: 13, branch: 5 }, index: { root: 3, leaf: 10, branch: 2 } } as const
 
 export function isLibraryHeader(page: Buffer): boolean {
   return page.toString('latin1', 0, headerText.length) === headerText
@@ -22,7 +25,9 @@ export interface StoredRow {
 
 export interface LibraryPages {
   /** The rows of the table, and those of its indexes, which end with the row's number. */
-  rows(of: 'table' | 'index'): Generator<StoredRow>
+  rows(of: keyof typeof trees): Generator<StoredRow>
+  /** Whether every page is there that others lead to. */
+  isWhole(of: keyof typeof trees): boolean
   close(): void
 }
 
@@ -114,6 +119,18 @@ export function openLibraryPages(file: string): LibraryPages {
     return Buffer.concat(parts)
   }
 
+  /** Pages of the type, with the places of their cells. The first page holds no documents, only how they are arranged. */
+  function* pagesOf(type: number, cellsAt: number): Generator<{ content: Buffer; cells: number[] }> {
+    const free = freePages()
+    for (let number = 2; number <= count; number++) {
+      const content = free.has(number) ? null : page(number)
+      if (content?.[0] !== type) continue
+      const length = Math.min(content.readUInt16BE(3), pageSize / 4)
+      const cells = Array.from({ length }, (_, cell) => content.readUInt16BE(cellsAt + cell * 2))
+      yield { content, cells }
+    }
+  }
+
   function readCell(content: Buffer, at: number, ofTable: boolean): StoredRow {
     const length = readNumber(content, at)
     const rowid = ofTable ? readNumber(content, length.end) : null
@@ -123,22 +140,34 @@ export function openLibraryPages(file: string): LibraryPages {
 
   return {
     *rows(of) {
-      const free = freePages()
+      const { leaf, branch } = trees[of]
       const ofTable = of === 'table'
-      // The first page holds no documents, only how they are arranged.
-      for (let number = 2; number <= count; number++) {
-        const content = free.has(number) ? null : page(number)
-        if (content?.[0] !== (ofTable ? tableLeaf : indexLeaf)) continue
-        const cells = Math.min(content.readUInt16BE(3), pageSize / 4)
-        for (let cell = 0; cell < cells; cell++) {
-          try {
-            yield readCell(content, content.readUInt16BE(8 + cell * 2), ofTable)
-          } catch (error) {
-            // Only this one is damaged.
-            if (!(error instanceof RangeError)) throw error
+      function* rowsIn(type: number, cellsAt: number, before: number): Generator<StoredRow> {
+        for (const { content, cells } of pagesOf(type, cellsAt)) {
+          for (const at of cells) {
+            try {
+              yield readCell(content, at + before, ofTable)
+            } catch (error) {
+              // Only this one is damaged.
+              if (!(error instanceof RangeError)) throw error
+            }
           }
         }
       }
+      yield* rowsIn(leaf, 8, 0)
+      if (!ofTable) yield* rowsIn(branch, 12, 4)
+    },
+    isWhole(of) {
+      const { root, leaf, branch } = trees[of]
+      const isThere = (number: number) =>
+        number > 1 && number <= count && [leaf, branch].some((type) => type === page(number)[0])
+      if (!isThere(root)) return false
+      for (const { content, cells } of pagesOf(branch, 12)) {
+        for (const at of [8, ...cells]) {
+          if (at + 4 > pageSize || !isThere(content.readUInt32BE(at))) return false
+        }
+      }
+      return true
     },
     close: () => closeSync(handle),
   }

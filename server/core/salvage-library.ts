@@ -53,7 +53,14 @@ export function salvageLibrary(damaged: string, salvaged: string, kept: string):
       if (typeof id !== 'string' || typeof rowid !== 'number' || found.has(rowid)) continue
       missing.set(rowid, { kind, id })
     }
-    const note = { id: new Date().toISOString(), kept, missing: [...missing.values()] }
+    // Where parts of both are gone, as with half a file, nobody knows all that was there.
+    const isCut = !pages.isWhole('table') && !pages.isWhole('index')
+    const note = {
+      id: new Date().toISOString(),
+      kept,
+      missing: [...missing.values()],
+      ...(isCut && { isCut }),
+    }
     replace.run('library-repair', note.id, JSON.stringify(note))
     library.exec('COMMIT')
     result = { documents, missing: note.missing }

@@ -239,13 +239,13 @@ function lastRepair(store: CoreStore): JsonRecord | null {
 
 const SAME_START_MS = 600_000
 
-function damageOf({ kept, missing }: JsonRecord): JsonRecord {
+function damageOf({ kept, missing, isCut }: JsonRecord): JsonRecord {
   const lost: Record<string, number> = {}
   for (const { kind } of recordsOf(missing)) {
     const thing = lostThings[String(kind)] ?? 'other'
     lost[thing] = (lost[thing] ?? 0) + 1
   }
-  return { kept, lost }
+  return { kept, lost, ...(isCut === true && { isCut }) }
 }
 
 /** What people call the records whose loss they would notice. */

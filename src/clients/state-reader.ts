@@ -36,6 +36,8 @@ export interface LibraryRepair {
     kept: string
     /** How many of each could not be read any more. */
     lost: Partial<Record<LostThing, number>>
+    /** So much of the file is gone that nobody knows what else was lost. */
+    isCut?: true
   }
   /** Its plans wait for their owner. */
   isOlderCopy?: true

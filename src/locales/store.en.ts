@@ -11,6 +11,8 @@ export default {
   '{count} Slideshows waren nicht mehr lesbar, alle anderen sind da.': 'Slideshows that could no longer be read: {count}. All others are here.',
   'Deine Bibliothek war nicht an ihrem Platz.': "Your library wasn't in its place.",
   'Radarez hat eine leere begonnen. Hast du eine Sicherung, beende Radarez und lege sie an diese Stelle: {file}': 'Radarez began an empty one. If you have a backup, quit Radarez and put it here: {file}',
+  'Der Datei fehlt ein Teil, und damit vielleicht auch Slideshows. Hast du eine vollständige Kopie, beende Radarez und ersetze damit library.sqlite im Datenordner.':
+    'Part of the file is missing, and maybe slideshows with it. If you have a complete copy, quit Radarez and replace library.sqlite in the data folder with it.',
   'Alle Slideshows sind da.': 'All slideshows are here.',
   'Es fehlen: {things}.': 'Missing: {things}.',
   'Sonstiges': 'Other',

@@ -558,6 +558,21 @@ describe('a library', () => {
     }
   })
 
+  test('of which a copy has only half never claims that every other slideshow is there', async () => {
+    const data = await aFolder()
+    const library = join(data, 'library.sqlite')
+    inside(data, (store) => {
+      for (let n = 0; n < 400; n++) store.put('draft', { id: `tea-${n}`, title: 'Tea '.repeat(500) })
+    })
+    const whole = await readFile(library)
+    await writeFile(library, whole.subarray(0, whole.length / 2))
+    const service = await startService({ data })
+    onTestFinished(service.kill)
+    const told = await notice(service)
+    expect(told).toContain('If you have a complete copy, quit Radarez')
+    expect(told).not.toMatch(/all other|are here/i)
+  })
+
   test('that was damaged keeps the slideshows that can be read, and tells once of the others', async () => {
     const data = await aFolder()
     const library = join(data, 'library.sqlite')

@@ -56,7 +56,7 @@ export default function RepairNotice({ repair }: { repair: LibraryRepair }) {
   )
 }
 
-function Losses({ lost, kept: file }: NonNullable<LibraryRepair['damage']>) {
+function Losses({ lost, kept: file, isCut }: NonNullable<LibraryRepair['damage']>) {
   const { t } = useLocale()
   const count = lost.drafts ?? 0
   const things = LOST_BESIDE_SLIDESHOWS.flatMap(([thing, name]) =>
@@ -64,10 +64,14 @@ function Losses({ lost, kept: file }: NonNullable<LibraryRepair['damage']>) {
   )
   return (
     <>
-      {count > 0
-        ? t('{count} Slideshows waren nicht mehr lesbar, alle anderen sind da.', { count })
-        : t('Alle Slideshows sind da.')}{' '}
-      {things.length > 0 && `${t('Es fehlen: {things}.', { things: things.join(', ') })} `}
+      {isCut
+        ? t(
+            'Der Datei fehlt ein Teil, und damit vielleicht auch Slideshows. Hast du eine vollständige Kopie, beende Radarez und ersetze damit library.sqlite im Datenordner.',
+          )
+        : count > 0
+          ? t('{count} Slideshows waren nicht mehr lesbar, alle anderen sind da.', { count })
+          : t('Alle Slideshows sind da.')}{' '}
+      {things.length > 0 && !isCut && `${t('Es fehlen: {things}.', { things: things.join(', ') })} `}
       {t('Die beschädigte Datei liegt noch im Datenordner: {file}', { file })}
     </>
   )
