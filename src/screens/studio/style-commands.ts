@@ -87,8 +87,9 @@ export function createStyleCommands(
 
   function splitSlide(index: number): void {
     const parts = splitBodyInTwo(deck.slides()[index]?.body)
-    if (!parts) return
-    if (deck.slides().length >= EDITOR_MAX_SLIDES) return tellFull()
+    const isFull = deck.slides().length >= EDITOR_MAX_SLIDES
+    if (parts && isFull) tellFull()
+    if (!parts || isFull) return
     deck.seal()
     deck.changeSlides((slides) => {
       const slide = slides[index]!
