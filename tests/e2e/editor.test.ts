@@ -463,7 +463,7 @@ test.each(['Frühstück bei Loma', 'My brand'])(
   },
 )
 
-test('whoever places the name of a renamed brand gets its new one', async () => {
+test('whoever places the name of a renamed brand gets its new one, and the earlier one with an undo', async () => {
   const rename = (name: string) => service.request('/api/workspaces', { body: { id: 'main', name } })
   const title = 'Made before the change'
   const slides = [{ title: 'Beans', body: '', design }]
@@ -476,6 +476,9 @@ test('whoever places the name of a renamed brand gets its new one', async () => 
   await page.getByText('Top left', { exact: true }).click()
   const names = async () => (await service.request('/api/state')).body.drafts.map(({ brand }: Draft) => brand)
   await expect.poll(names).toContain('Café Azul')
+  // Else a planned post would wait for its owner.
+  await undo(page).click()
+  await expect.poll(names).toContain('Blue Cafe')
   await rename('My brand')
 })
 

@@ -169,7 +169,8 @@ export function receive(
 function snapshotOf(app: AppController): EditorSnapshot {
   const { slides, theme, studioImage, sourceImageRights, ...rest } = app.get().draft
   const { draftTitle, topic, caption, pendingTranslation } = rest
-  const texts = { draftTitle, topic, caption, pendingTranslation }
+  const brand = rest.brand || draftBrand(app.get()).brand
+  const texts = { brand, draftTitle, topic, caption, pendingTranslation }
   return { slides, theme, studioImage, sourceImageRights, texts }
 }
 

@@ -60,7 +60,13 @@ test('original pictures come back together with the right to use them', () => {
 
 test('texts beside the slides are taken back with a translation; typed alone, they are no step and stay', () => {
   const history = createEditorHistory()
-  const texts = { draftTitle: 'Brot', topic: 'Brot', caption: 'Warm', pendingTranslation: { to: 'fr' } }
+  const texts = {
+    brand: 'Loma',
+    draftTitle: 'Brot',
+    topic: 'Brot',
+    caption: 'Warm',
+    pendingTranslation: { to: 'fr' },
+  }
   const french = { ...texts, draftTitle: 'Pain', caption: 'Chaud', pendingTranslation: null }
   const [bread, pain] = [[{ title: 'Brot' } as Slide], [{ title: 'Pain' } as Slide]]
   history.observe({ slides: bread, texts }, 1, 0)

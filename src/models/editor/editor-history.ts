@@ -22,9 +22,11 @@ export interface EditorSnapshot {
 
 /**
  * What a slideshow says beside its slides. Typing it is no step, but a translation changes it together with the slides,
- * and takes it along when it is undone.
+ * and takes it along when it is undone. So does a place for the brand's name.
  */
 export interface TextsBeside {
+  /** The name on the slides. With another one, a planned post would wait for its owner. */
+  brand: string
   draftTitle: string
   /** The idea. */
   topic: string
@@ -99,6 +101,7 @@ function changeTexts(
   const chosen = <Key extends keyof TextsBeside>(key: Key) =>
     (deepEqual(shown[key], before[key]) ? after : shown)[key]
   return {
+    brand: chosen('brand'),
     draftTitle: chosen('draftTitle'),
     topic: chosen('topic'),
     caption: chosen('caption'),

@@ -75,7 +75,8 @@ export const EditorFilmstrip = memo(function EditorFilmstrip(props: FilmstripPro
   const isFull = slides.length >= EDITOR_MAX_SLIDES
   const add = t('Neue Slide hinzufügen')
 
-  const selectedKey = slideKeys[selected]
+  // The slides come a moment after the strip.
+  const selectedKey = slides[selected] && slideKeys[selected]
   // biome-ignore lint/correctness/useExhaustiveDependencies: another slide may have come to the same place
   useEffect(() => {
     const item = list.current?.children[selected]

@@ -1,4 +1,3 @@
-import { showToast } from '../../kit/toast-stack.ts'
 import { elementBox, nudgeElement, patchElementBox, textOf } from '../../models/editor/slide-elements.ts'
 import { EDITOR_MAX_SLIDES } from '../../models/editor/slide-list.ts'
 import { MAX_LAYERS } from '../../models/slide/layers.ts'
@@ -12,7 +11,7 @@ import { createElementCommands } from './element-commands.ts'
 import { createTextChanges, reword } from './element-texts.ts'
 import type { EditorHost, OpenDeck } from './open-deck.ts'
 import { createSelectionCommands } from './selection-commands.ts'
-import { createSlideCommands } from './slide-commands.ts'
+import { createSlideCommands, tellFull } from './slide-commands.ts'
 import { createStyleCommands } from './style-commands.ts'
 
 /** Everything that can be done in the editor, for buttons, panels and keys alike. */
@@ -26,10 +25,7 @@ export function createEditorCommands(host: EditorHost, deck: OpenDeck): EditorCo
   const hasRoomFor = (by: -1 | 1): boolean => {
     const count = history().beside(by)?.state.slides.length ?? 0
     const hasRoom = count <= Math.max(EDITOR_MAX_SLIDES, deck.slides().length)
-    if (!hasRoom) {
-      const values = { n: EDITOR_MAX_SLIDES }
-      showToast({ id: 'no-room', tone: 'warn', message: 'Mehr als {n} Slides gehen nicht.', values })
-    }
+    if (!hasRoom) tellFull()
     return hasRoom
   }
 

@@ -1,4 +1,5 @@
 import { indexAfterMove, moveItem } from '../../kit/move-item.ts'
+import { showToast } from '../../kit/toast-stack.ts'
 import {
   duplicateSlideAt,
   EDITOR_MAX_SLIDES,
@@ -12,6 +13,11 @@ type SlideCommands = Pick<
   EditorCommands,
   'addSlide' | 'insertSlideAfter' | 'duplicateSlide' | 'removeSlide' | 'moveSlide' | 'reorderSlide'
 >
+
+export function tellFull(): void {
+  const values = { n: EDITOR_MAX_SLIDES }
+  showToast({ id: 'no-room', tone: 'warn', message: 'Mehr als {n} Slides gehen nicht.', values })
+}
 
 /** Adds, removes and orders slides. What has no room does nothing. An open crop is a step before it. */
 export function createSlideCommands(host: EditorHost, deck: OpenDeck): SlideCommands {

@@ -23,6 +23,7 @@ import {
 import { type EditorCommands, PHONE_EDITOR } from './editor-state.ts'
 import { createLookMemory, keepLooks } from './look-memory.ts'
 import { type EditorHost, groundOf, type OpenDeck } from './open-deck.ts'
+import { tellFull } from './slide-commands.ts'
 import { applyTextDesignToAll } from './style-copy.ts'
 
 /** Asks the hook lab for new first lines. */
@@ -86,7 +87,9 @@ export function createStyleCommands(
 
   function splitSlide(index: number): void {
     const parts = splitBodyInTwo(deck.slides()[index]?.body)
-    if (!parts || deck.slides().length >= EDITOR_MAX_SLIDES) return
+    const isFull = deck.slides().length >= EDITOR_MAX_SLIDES
+    if (parts && isFull) tellFull()
+    if (!parts || isFull) return
     deck.seal()
     deck.changeSlides((slides) => {
       const slide = slides[index]!

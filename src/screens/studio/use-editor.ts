@@ -71,9 +71,10 @@ export function useEditorOf(
 ): Editor & { slideKeys: readonly number[] } {
   const { editor: context, slides, slideIndex, theme, studioImage, sourceImageRights, draftId } = props
   const { draftTitle, topic, caption, pendingTranslation } = props
+  const { brand = '' } = props.brand
   const texts = useMemo(
-    () => ({ draftTitle, topic, caption, pendingTranslation }),
-    [draftTitle, topic, caption, pendingTranslation],
+    () => ({ brand, draftTitle, topic, caption, pendingTranslation }),
+    [brand, draftTitle, topic, caption, pendingTranslation],
   )
   const { t, locale } = useLocale()
   const [state, setState] = useState(initialState)
