@@ -1,4 +1,4 @@
-import { appearanceOf, isSameText } from './known-slides.ts'
+import { appearanceOf, findSlides, isSameText } from './known-slides.ts'
 import {
   freeId,
   type GoneSlide,
@@ -43,7 +43,7 @@ export function withReturned(project: VideoProject, slides: readonly unknown[]):
     const countIn = (all: readonly string[]) => all.filter((other) => other === look).length
     // A copy of it may have stayed.
     const now = countIn(looks) > countIn(known) ? look : correctedLook(film, gone.slide, slides)
-    return now === undefined ? film : putBack(film, gone, placeFor(now, looks, known))
+    return now === undefined ? film : putBack(film, gone, placeFor(now, film, slides))
   }, project)
 }
 
@@ -67,10 +67,20 @@ function correctedLook(
   return returned ? appearanceOf(returned).look : undefined
 }
 
-/** Behind the nearest slide before it that the film knows. */
-function placeFor(look: string, looks: readonly string[], known: readonly string[]): number {
-  const before = looks.slice(0, looks.lastIndexOf(look)).findLast((other) => known.includes(other))
-  return before === undefined ? 0 : known.lastIndexOf(before) + 1
+/** Behind the slide before it, also if that was edited since. Others that are yet to be put back don't count. */
+function placeFor(
+  look: string,
+  { slides: known = [], gone = [], shots }: VideoProject,
+  slides: readonly unknown[],
+): number {
+  const looks = slides.map((slide) => appearanceOf(slide).look)
+  const own = looks.lastIndexOf(look)
+  const present = new Set(known.map((slide) => slide.look))
+  const awaited = new Set(gone.map(({ slide }) => slide.look).filter((other) => !present.has(other)))
+  const others = [...slides.keys()].filter((index) => index !== own && !awaited.has(looks[index]!))
+  const there = others.map((index) => slides[index])
+  const found = findSlides(known, there, shots)
+  return (found.findLast((place, at) => place !== -1 && others[at]! < own) ?? -1) + 1
 }
 
 function putBack(film: VideoProject, gone: GoneSlide, place: number): VideoProject {

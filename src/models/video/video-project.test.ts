@@ -330,6 +330,9 @@ describe('a shot belongs to its slide', () => {
     // One after the other, they come back to their places, too.
     const ends = edited(projectFromSlides(texts), [second, third])
     expect(played(normalizeProject(edited(ends, [first, second, third]), texts))).toEqual([0, 1, 2, 3])
+    // Also behind one that was corrected meanwhile, which is taken back with it.
+    const beside = edited(projectFromSlides(texts), [first, slide(`${habits[1]} jetzt`), last])
+    expect(played(normalizeProject(beside, texts))).toEqual([0, 1, 2, 3])
     // The film never saw how it was corrected before it was deleted. Another one in its place is new.
     const without = edited(film, [first, third, last])
     const timesWith = (added: object) =>
