@@ -255,6 +255,32 @@ test('a post that had stopped everywhere goes out when it is prepared anew, also
   }
 })
 
+test('whoever wants a planned post now after all sends it unchanged, and it keeps no time', async () => {
+  Object.assign(outcomes, { tiktok: 'published', instagram: 'published' })
+  const title = 'Vinegar wakes up lentils'
+  const slides = [{ title }, { title: 'A spoon is enough' }]
+  const { body: draft } = await service.request('/api/drafts', { body: { title, brand: 'Loma', slides } })
+  await openDraft(page, title)
+  await button(/^Publish(?!ed)/)
+    .last()
+    .click()
+  await compose('One spoon of vinegar at the very end, and a plain pot of lentils tastes of more.')
+  await button('Schedule').click()
+  await page.getByTestId('publish-plan-panel').getByRole('button', { name: 'Schedule' }).press('Enter')
+  await page.getByText('Goes out automatically').waitFor()
+  await button('Prepare a new post with the current draft').click()
+  await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
+  await button('Send now instead').press('Enter')
+  await button('Send now').click()
+  await isHome()
+  const posts = async () => {
+    const { body } = await service.request('/api/publications')
+    const own = (body.publications as ListedPublication[]).filter(({ draftId }) => draftId === draft.id)
+    return own.map(({ status, planned }) => ({ status, planned }))
+  }
+  await expect.poll(posts).toEqual([{ status: 'published' }])
+})
+
 test.each([
   { when: 'while its owner wrote the next one', title: 'Why rye bread lasts', isOpen: true },
   { when: 'a moment before they came back', title: 'Why old cheese tastes', isOpen: false },

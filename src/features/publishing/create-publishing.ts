@@ -355,12 +355,24 @@ export function createPublishing(options: PublishingOptions): Publishing {
   const isPlannable = ({ status, mobileAccepted }: ListedPublication) =>
     native && !mobileAccepted && (status === 'ready' || status === 'scheduled')
 
-  async function goOn(publication: ListedPublication, operation: Operation) {
+  /** Whoever knew of its time and sends it all the same wants it now instead. */
+  async function lift(publication: ListedPublication, { step, askedAt }: Operation) {
+    refuseAfterSleep(askedAt)
+    const lifted = await step(
+      publicationRequest<ListedPublication>(publicationPath(publication, 'cancel'), {}),
+    )
+    show(lifted)
+    return lifted
+  }
+
+  async function goOn(publication: ListedPublication, operation: Operation, isKnownPlan: boolean) {
     const { id, status } = publication
     if (publication.mobileAccepted) {
       operation.say('Der Mac setzt die Veröffentlichung unabhängig von diesem Handy-Fenster fort …')
       if (id) startedPublication(id)
     } else if (status === 'ready' || isYoutubeAlone(publication)) await sendNow(publication, operation)
+    else if (status === 'scheduled' && isKnownPlan)
+      await sendNow(await lift(publication, operation), operation)
     else operation.say(preparedMessage(publication))
   }
 
@@ -439,6 +451,9 @@ export function createPublishing(options: PublishingOptions): Publishing {
         return
       }
       if (compose.held) return
+      const planned = (peekPublicationHistory(workspaceId) ?? []).filter(
+        ({ status }) => status === 'scheduled',
+      )
       operations.run(async (operation) => {
         const publication = await prepareOnce(operation, slotAt)
         await operation.step(question.answered())
@@ -450,7 +465,11 @@ export function createPublishing(options: PublishingOptions): Publishing {
         }
         show(publication)
         onPrepared()
-        await goOn(publication, operation)
+        await goOn(
+          publication,
+          operation,
+          planned.some(({ id }) => id === publication.id),
+        )
       })
     },
     send: (publication) => operations.run((operation) => sendNow(publication, operation)),
