@@ -208,11 +208,10 @@ export function createMetricsSignIn({ config, now, limitMs = FLOW_LIMIT_MS, comp
       return { id, status, platform, authorizationUrl: authorizationUrl(flow, client, state) }
     },
 
+    /** Whoever opens another brand asks from there: the id alone says which one. */
     cancel(id: string, workspaceId: string) {
       const flow = flows.get(id)
-      if (flow?.workspaceId === workspaceId && (isWaiting(flow) || isExchanging(flow))) {
-        end(flow, 'cancelled', 'user')
-      }
+      if (flow && (isWaiting(flow) || isExchanging(flow))) end(flow, 'cancelled', 'user')
       return flowStatus(id, workspaceId)
     },
   }

@@ -146,7 +146,7 @@ test('a second sign-in takes the place of the waiting one', async () => {
   await signIn()
 })
 
-test('whoever cancels while the platform still says who allowed it keeps the account before', async () => {
+test('whoever cancels while the platform still says who allowed it keeps the account before, also from another brand', async () => {
   await signIn()
   platforms.state.pinterestId = '88'
   let answer = () => {}
@@ -158,7 +158,7 @@ test('whoever cancels while the platform still says who allowed it keeps the acc
   const flow = await begin()
   await comeBack(flow, { code: 'ok' })
   await vi.waitFor(() => expect(platforms.calls.slice(asked)).toHaveLength(2))
-  expect(connections.cancel(flow.id, 'main')).toMatchObject({ status: 'cancelled' })
+  expect(connections.cancel(flow.id, 'acme')).toBeNull()
   answer()
   platforms.calm()
   // The next one is the last word.

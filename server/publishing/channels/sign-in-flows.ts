@@ -158,11 +158,10 @@ export function createSignInFlows({
   return {
     begin,
     status,
+    /** Whoever opens another brand asks from there: the id alone says which one. */
     cancel(flowId: string, workspaceId: string) {
       const flow = flows.get(flowId)
-      if (flow?.workspaceId === workspaceId && (isWaiting(flow) || isExchanging(flow))) {
-        end(flow, 'cancelled', 'user')
-      }
+      if (flow && (isWaiting(flow) || isExchanging(flow))) end(flow, 'cancelled', 'user')
       return status(flowId, workspaceId)
     },
   }
