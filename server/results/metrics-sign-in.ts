@@ -132,7 +132,8 @@ export function createMetricsSignIn({ config, now, limitMs = FLOW_LIMIT_MS, comp
       await complete({ workspaceId, platform, code, redirectUri, verifier, isWanted })
       if (isWanted()) end(flow, 'connected')
     } catch (error) {
-      if (isWanted()) end(flow, 'error', error instanceof AppError && error.code === 'scopes' ? 'scopes' : 'exchange')
+      if (!isWanted()) return
+      end(flow, 'error', error instanceof AppError && error.code === 'scopes' ? 'scopes' : 'exchange')
     }
   }
 
