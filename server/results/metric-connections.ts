@@ -154,7 +154,7 @@ export function createMetricConnections({
   }
 
   /** Writes nothing before the account has named itself, so that a failed sign-in leaves the old one as it was. */
-  async function complete({ workspaceId, platform, code, redirectUri, verifier }: GrantedCode) {
+  async function complete({ workspaceId, platform, code, redirectUri, verifier, isWanted }: GrantedCode) {
     const client = config[platform]
     const own = platform === 'tiktok' ? { code_verifier: verifier, client_key: client?.clientId } : {}
     const grant = await askRelay(platform, '/token', { code, redirect_uri: redirectUri, ...own })
@@ -169,6 +169,7 @@ export function createMetricConnections({
     const isTiktok = platform === 'tiktok'
     const accountId = textForm(isTiktok ? profile.open_id : profile.user_id || profile.id)
     if (!accountId) throw new AppError('The account has no id.')
+    if (!isWanted()) return
 
     const credentialId = `${platform}-${randomBytes(12).toString('base64url')}`
     const tokens: TokenRecord = {

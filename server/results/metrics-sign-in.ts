@@ -74,6 +74,8 @@ export interface GrantedCode {
   code: string
   redirectUri: string
   verifier: string
+  /** False once its person has cancelled. */
+  isWanted: () => boolean
 }
 
 interface SignInOptions {
@@ -99,6 +101,7 @@ function pkceChallenge(platform: SignInPlatform, verifier: string): string {
 const loopbackRedirectUri = (port: number): string => `http://127.0.0.1:${port}${LOOPBACK_CALLBACK_PATH}`
 
 const isWaiting = ({ status }: Flow) => status === 'starting' || status === 'awaiting-callback'
+const isExchanging = ({ status }: Flow) => status === 'exchanging'
 
 /** Sign-ins live in memory: after a restart the user begins again. */
 export function createMetricsSignIn({ config, now, limitMs = FLOW_LIMIT_MS, complete }: SignInOptions) {
@@ -124,10 +127,12 @@ export function createMetricsSignIn({ config, now, limitMs = FLOW_LIMIT_MS, comp
     const code = query.get('code')
     if (!code) return end(flow, 'error', 'callback')
     flow.status = 'exchanging'
+    const isWanted = () => isExchanging(flow)
     try {
-      await complete({ workspaceId, platform, code, redirectUri, verifier })
-      end(flow, 'connected')
+      await complete({ workspaceId, platform, code, redirectUri, verifier, isWanted })
+      if (isWanted()) end(flow, 'connected')
     } catch (error) {
+      if (!isWanted()) return
       end(flow, 'error', error instanceof AppError && error.code === 'scopes' ? 'scopes' : 'exchange')
     }
   }
@@ -204,9 +209,10 @@ export function createMetricsSignIn({ config, now, limitMs = FLOW_LIMIT_MS, comp
       return { id, status, platform, authorizationUrl: authorizationUrl(flow, client, state) }
     },
 
+    /** Whoever opens another brand asks from there: the id alone says which one. */
     cancel(id: string, workspaceId: string) {
       const flow = flows.get(id)
-      if (flow?.workspaceId === workspaceId && isWaiting(flow)) end(flow, 'cancelled', 'user')
+      if (flow && (isWaiting(flow) || isExchanging(flow))) end(flow, 'cancelled', 'user')
       return flowStatus(id, workspaceId)
     },
   }

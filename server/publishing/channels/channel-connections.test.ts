@@ -146,6 +146,28 @@ test('a second sign-in takes the place of the waiting one', async () => {
   await signIn()
 })
 
+test('whoever cancels while the platform still says who allowed it keeps the account before, also from another brand', async () => {
+  await signIn()
+  platforms.state.pinterestId = '88'
+  let answer = () => {}
+  const answered = new Promise<void>((resolve) => {
+    answer = resolve
+  })
+  platforms.disturb('v5/user_account', answered)
+  const asked = platforms.calls.length
+  const flow = await begin()
+  await comeBack(flow, { code: 'ok' })
+  await vi.waitFor(() => expect(platforms.calls.slice(asked)).toHaveLength(2))
+  expect(connections.cancel(flow.id, 'acme')).toBeNull()
+  answer()
+  platforms.calm()
+  // The next one is the last word.
+  platforms.state.pinterestId = '77'
+  await signIn()
+  expect([pinterest()?.accountId, secrets.size]).toEqual(['77', 1])
+  expect(connections.flowStatus(flow.id, 'main')).toMatchObject({ status: 'cancelled', error: 'user' })
+})
+
 test('an expired token is renewed once, however many ask', async () => {
   await signIn()
   clock += 3_600_000

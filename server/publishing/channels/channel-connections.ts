@@ -15,7 +15,7 @@ import { ApiError, type FetchImpl } from './api-client.ts'
 import { type ChannelAdapter, classifyError, NotSentError } from './contract.ts'
 import { type AppKeys, type OwnAppSignIn, requestToken } from './own-app-sign-in.ts'
 import { channelAdapter } from './registry.ts'
-import { createSignInFlows, redirectUriFor, type SignInFlow } from './sign-in-flows.ts'
+import { createSignInFlows, isExchanging, redirectUriFor, type SignInFlow } from './sign-in-flows.ts'
 
 const CONNECTION_KIND = 'api-channel-connection'
 /** A token this close to its end may not outlive the send. */
@@ -207,10 +207,11 @@ export function createApiChannelConnections({
 
   /** Turns the code of a sign-in into a connection, or names the permissions that the user left out. */
   async function completeSignIn(
-    { workspaceId, channel, redirectUri, oauth }: SignInFlow,
+    flow: SignInFlow,
     app: AppKeys,
     code: string,
   ): Promise<{ missingScopes: string[]; scopes: string[] } | null> {
+    const { workspaceId, channel, redirectUri, oauth } = flow
     const adapter = adapterOf(channel)
     const grant = { grant_type: 'authorization_code', code, redirect_uri: redirectUri, ...oauth.wishes }
     const soon = { fetchImpl: answeredSoon() }
@@ -221,6 +222,8 @@ export function createApiChannelConnections({
     const { ok, missing, granted } = adapter.checkScopes({ granted: answer.scope ?? oauth.scopes })
     if (!ok) return { missingScopes: missing, scopes: granted }
     const account = recordOf(await adapter.connect({ accessToken, ...soon }))
+    // Cancelled meanwhile: the account before stays.
+    if (!isExchanging(flow)) return null
     const accountId = textForm(account.accountId)
     const expiresAt = expiryOf(answer)
     const refreshToken = textForm(answer.refresh_token)

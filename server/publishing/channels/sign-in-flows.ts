@@ -54,6 +54,8 @@ function refusedScopes(query: URLSearchParams, { scopes }: OwnAppSignIn): string
 }
 
 const isWaiting = ({ status }: SignInFlow) => status === 'starting' || status === 'awaiting-callback'
+/** Whoever sees whom their browser was signed in as may cancel while the account is still being asked for. */
+export const isExchanging = ({ status }: SignInFlow) => status === 'exchanging'
 
 /** Sign-ins on a platform's own page. They live in memory: after a restart the user begins again. */
 export function createSignInFlows({
@@ -138,10 +140,11 @@ export function createSignInFlows({
     clearTimeout(flow.timer)
     try {
       const partial = await complete(flow, app, code)
+      if (!isExchanging(flow)) return
       if (partial) flow.missingScopes = partial.missingScopes
       end(flow, partial ? 'error' : 'connected', partial ? 'scopes' : null)
     } catch {
-      end(flow, 'error', 'exchange')
+      if (isExchanging(flow)) end(flow, 'error', 'exchange')
     }
   }
 
@@ -155,9 +158,10 @@ export function createSignInFlows({
   return {
     begin,
     status,
+    /** Whoever opens another brand asks from there: the id alone says which one. */
     cancel(flowId: string, workspaceId: string) {
       const flow = flows.get(flowId)
-      if (flow?.workspaceId === workspaceId && isWaiting(flow)) end(flow, 'cancelled', 'user')
+      if (flow && (isWaiting(flow) || isExchanging(flow))) end(flow, 'cancelled', 'user')
       return status(flowId, workspaceId)
     },
   }

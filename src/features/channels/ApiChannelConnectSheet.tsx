@@ -80,6 +80,20 @@ export function ApiChannelConnectSheet({
   }, [])
   useEffect(() => endFlow, [endFlow])
 
+  const showConnected = () => {
+    // From now on the app is stored, and empty fields mean that one.
+    setAccount('')
+    setPhase('done')
+    onConnected()
+  }
+  const cancel = async () => {
+    const id = flowId.current
+    flowId.current = ''
+    setPhase('form')
+    const ended = await cancelApiChannelFlow(id).catch(() => null)
+    // A moment too late: its person has to see whom it connected.
+    if (ended?.status === 'connected' && !flowId.current) showConnected()
+  }
   const signIn = async () => {
     const begun = await beginApiChannelOAuth({
       channel,
@@ -95,12 +109,7 @@ export function ApiChannelConnectSheet({
     const flow = await waitForSignIn(() => apiChannelFlow(begun.id), isWaiting)
     if (!isWaiting()) return
     flowId.current = ''
-    if (flow?.status === 'connected') {
-      // From now on the app is stored, and empty fields mean that one.
-      setAccount('')
-      setPhase('done')
-      return onConnected()
-    }
+    if (flow?.status === 'connected') return showConnected()
     setPhase('form')
     if (flow?.missingScopes) {
       setMissing(flow.missingScopes)
@@ -228,13 +237,7 @@ export function ApiChannelConnectSheet({
           <p className="channel-sheet-wait" role="status">
             <Spinner />
             {t('Melde dich im Browser an und erlaube den Zugriff. Danach geht es hier automatisch weiter.')}
-            <Button
-              size="compact"
-              onClick={() => {
-                endFlow()
-                setPhase('form')
-              }}
-            >
+            <Button size="compact" onClick={() => void cancel()}>
               {t('Abbrechen')}
             </Button>
           </p>

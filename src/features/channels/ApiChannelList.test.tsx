@@ -19,13 +19,14 @@ test('an own app that lacks a permission is named, and connects once it is allow
     { id: 'f', status: 'connected' },
   ]
   let isPageClosed = true
+  let stopped = 'cancelled'
   const sent: unknown[] = []
   const answer = (path: string, body: unknown) => {
     if (path.endsWith('/connect')) {
       sent.push(body)
       return { id: `f${sent.length}`, authorizationUrl: 'https://consent.example' }
     }
-    if (path.includes('/cancel')) return { id: 'f', status: 'cancelled' }
+    if (path.includes('/cancel')) return { id: 'f', status: stopped }
     if (path.includes('/flow')) {
       if (isPageClosed) return { id: 'f', status: 'awaiting-callback' }
       const outcome = outcomes.shift()
@@ -76,6 +77,14 @@ test('an own app that lacks a permission is named, and connects once it is allow
   await connect.click()
   await expect.element(page.getByText(/^Verbunden als loma/)).toBeVisible()
   expect(sent).toEqual([typed, typed, typed, typed, expect.not.objectContaining({ clientId: '1498207' })])
+
+  // Whoever stops it a moment too late sees whom it connected.
+  isPageClosed = true
+  stopped = 'connected'
+  await page.getByRole('button', { name: 'Neu verbinden' }).click()
+  await connect.click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Abbrechen' }).click()
+  await expect.element(page.getByText(/^Verbunden als loma/)).toBeVisible()
 })
 
 test('whose boards could not be read hears why, and chooses one with the next try', async () => {
