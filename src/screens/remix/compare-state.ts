@@ -3,9 +3,10 @@ import { askOnce, wishesLeftAlone } from '../../clients/ask-once.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { useChangesOf } from '../../clients/use-changes.ts'
-import { lastingFetch } from '../../clients/workspace-scope.ts'
+import { activeWorkspaceId, lastingFetch } from '../../clients/workspace-scope.ts'
 import { changeWork, useOngoingWork, workOn } from '../../features/creation/ongoing-work.ts'
 import type { RemixCompareProps } from '../../features/frame/screen-props.ts'
+import { offerUndo } from '../../kit/offer-undo.ts'
 import { showToast, type ToastTone } from '../../kit/toast-stack.ts'
 import { useIsShown } from '../../kit/use-problem.ts'
 import { failureFields } from '../../models/ai/recovery.ts'
@@ -23,6 +24,9 @@ import { remixSampleSlide } from './remix-sample-slide.ts'
 
 /** Another brand may be opened meanwhile. */
 const road = { fetchImpl: lastingFetch }
+
+/** Time to read the new texts beside the original. */
+const UNDO_MS = 20_000
 
 type Texts = Pick<RemixDetails, 'variants' | 'similarity'>
 
@@ -143,8 +147,17 @@ export function useComparison({
     }
   }
 
+  /** Nobody else has the texts that were replaced. */
+  function tellRewritten(message: string, wish: RewriteWish, workspaceId: string): void {
+    const title = draft ? draftDisplayTitle({ ...draft }) : ''
+    const takeBack = () => apiRequest('remix/rewrite', { ...wish, takeBack: true }, { ...road, workspaceId })
+    const name = isShown.current ? undefined : title
+    offerUndo(message, title, takeBack, { id: `rewritten-${jobId}`, name, tone: 'ok', duration: UNDO_MS })
+  }
+
   const rewrite = (wish: RewriteWish, takesUp = false) =>
     run('rewrite', async () => {
+      const workspaceId = activeWorkspaceId()
       const answer = await askOnce<RewriteAnswer>('remix/rewrite', wish, { ...road, takesUp })
       const { variants, similarity, results } = answer
       setRewritten({ variants, similarity, since: task.result })
@@ -154,7 +167,7 @@ export function useComparison({
       }
       const failed = results.filter(({ ok }) => !ok).map(({ index }) => index)
       lock(wish.variant, new Set(positions.filter((index) => !failed.includes(index))))
-      tell(
+      const message =
         failed.length > 0
           ? t('{list} bleibt nah am Original. Ändere den Text im Editor.', { list: slideList(failed, t) })
           : t('Neu geschrieben: {list}.', {
@@ -162,8 +175,8 @@ export function useComparison({
                 results.map(({ index }) => index),
                 t,
               ),
-            }),
-      )
+            })
+      tellRewritten(message, wish, workspaceId)
     })
 
   async function regenerate(index: number, takesUp = false): Promise<void> {
