@@ -11,6 +11,7 @@ import { showToast, type ToastTone } from '../../kit/toast-stack.ts'
 import { useIsShown } from '../../kit/use-problem.ts'
 import { failureFields } from '../../models/ai/recovery.ts'
 import { recordOf } from '../../models/core/json.ts'
+import { textForm } from '../../models/core/text.ts'
 import type { CreationProgress } from '../../models/creation/creation-progress.ts'
 import { draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
@@ -150,7 +151,12 @@ export function useComparison({
   /** Nobody else has the texts that were replaced. */
   function tellRewritten(message: string, wish: RewriteWish, workspaceId: string): void {
     const title = draft ? draftDisplayTitle({ ...draft }) : ''
-    const takeBack = () => apiRequest('remix/rewrite', { ...wish, takeBack: true }, { ...road, workspaceId })
+    const takeBack = () =>
+      apiRequest('remix/rewrite', { ...wish, takeBack: true }, { ...road, workspaceId }).catch((error) => {
+        // Whoever has edited the slideshow since, or thrown it away, would try again in vain.
+        if (!textForm(error.code).startsWith('draft-')) throw error
+        fail(error)
+      })
     const name = isShown.current ? undefined : title
     offerUndo(message, title, takeBack, { id: `rewritten-${jobId}`, name, tone: 'ok', duration: UNDO_MS })
   }
