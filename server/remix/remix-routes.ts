@@ -136,8 +136,9 @@ export function createRemixRoutes(options: RemixRoutesOptions): RouteHandler {
     if (slides.length === 0) throw wasEdited()
     rewriting.add(job.id)
     try {
+      const takesBack = input.takeBack === true
       const ask = () => rewriteRemixSlides({ request, generate, variants, variant, slides })
-      const written = input.takeBack === true ? asBefore(job, variant, slides) : await ask().catch(refuse)
+      const written = takesBack ? asBefore(job, variant, slides) : await ask().catch(refuse)
       await readyToHyphenate(job.language)
       const current = store.get<CreationJob>('adaptation-job', job.id) ?? job
       const draft = findDraft(current)
@@ -150,16 +151,18 @@ export function createRemixRoutes(options: RemixRoutesOptions): RouteHandler {
         return text ? withOtherWords(slide, text, current.language) : slide
       })
       const follows = places !== null && places.size > 0
+      const wordsBefore = (index: number) => {
+        const place = `${variant}:${index}`
+        const earlier = current.textsBefore?.[place] ?? []
+        return [place, takesBack ? earlier.slice(0, -1) : [...earlier, before.slides[index]!]] as const
+      }
       const saved = draft && withRewritten && follows ? saveSlides(draft, withRewritten) : draft
       const similarity = forApproved(current, written.similarity, slides)
       change(current, {
         textVariants: written.variants,
         textSlides: written.variants[0]!.slides,
         similarity,
-        textsBefore: {
-          ...current.textsBefore,
-          ...Object.fromEntries(slides.map((index) => [`${variant}:${index}`, before.slides[index]!])),
-        },
+        textsBefore: { ...current.textsBefore, ...Object.fromEntries(slides.map(wordsBefore)) },
       })
       return {
         results: written.results,
@@ -248,7 +251,7 @@ function asBefore(
   const variants = textVariants.map((written, place): TextVariant => {
     if (place !== variant) return written
     const earlier = (index: number) =>
-      slides.includes(index) ? textsBefore[`${variant}:${index}`] : undefined
+      slides.includes(index) ? textsBefore[`${variant}:${index}`]?.at(-1) : undefined
     return { slides: written.slides.map((slide, index) => earlier(index) ?? slide) }
   })
   return { variants, results: [], similarity: checkRemixText(remixRequest?.sourceTexts ?? [], variants) }

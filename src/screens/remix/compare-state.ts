@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { askOnce, wishesLeftAlone } from '../../clients/ask-once.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
@@ -67,6 +67,8 @@ export function useComparison({
   const [rewritten, setRewritten] = useState<(Texts & { since: typeof task.result }) | null>(null)
   const [changedDraft, setChangedDraft] = useState<Draft | null>(null)
   const [tabs, setTabs] = useState<{ chosen?: number; selected?: number }>({})
+  /** Many try several times, and then want their first texts: each step back offers the one before. */
+  const offerStep = useRef(() => {})
 
   const jobId = job.id ?? ''
   const { busy, regenerating, problem, locks } = useOngoingWork(jobId)
@@ -152,13 +154,23 @@ export function useComparison({
   function tellRewritten(message: string, wish: RewriteWish, workspaceId: string): void {
     const title = draft ? draftDisplayTitle({ ...draft }) : ''
     const takeBack = () =>
-      apiRequest('remix/rewrite', { ...wish, takeBack: true }, { ...road, workspaceId }).catch((error) => {
-        // Whoever has edited the slideshow since, or thrown it away, would try again in vain.
-        if (!textForm(error.code).startsWith('draft-')) throw error
-        fail(error)
-      })
-    const name = isShown.current ? undefined : title
-    offerUndo(message, title, takeBack, { id: `rewritten-${jobId}`, name, tone: 'ok', duration: UNDO_MS })
+      apiRequest('remix/rewrite', { ...wish, takeBack: true }, { ...road, workspaceId }).then(
+        () => {
+          offerStep.current = before
+          before()
+        },
+        (error) => {
+          // Whoever has edited the slideshow since, or thrown it away, would try again in vain.
+          if (!textForm(error.code).startsWith('draft-')) throw error
+          fail(error)
+        },
+      )
+    const before = offerStep.current
+    offerStep.current = () => {
+      const name = isShown.current ? undefined : title
+      offerUndo(message, title, takeBack, { id: `rewritten-${jobId}`, name, tone: 'ok', duration: UNDO_MS })
+    }
+    offerStep.current()
   }
 
   const rewrite = (wish: RewriteWish, takesUp = false) =>
