@@ -93,6 +93,21 @@ test('the other text comes into the draft, past the slide with words of its own,
   expect(titlesOf(late.body.draft)).toEqual(['Von Hand', 'Meine Marke', 'Anderer Tipp ·', 'Anderes Ende ·'])
 })
 
+test('whoever liked the earlier words of a slide better gets them back, whatever else was rewritten since', async () => {
+  await start()
+  for (const slides of [[0], [0], [1]]) await ask('rewrite', { slides })
+  const takeBack = () => ask('rewrite', { slides: [0], takeBack: true })
+  expect(titlesOf((await takeBack()).body.draft)[0]).toBe('Guter Hook ·')
+  const { body } = await takeBack()
+  expect(titlesOf(body.draft).slice(0, 3)).toEqual(['Guter Hook', 'Meine Marke', 'Erster Tipp ·'])
+  expect(titlesOf(body.variants[0]).slice(0, 2)).toEqual(['Guter Hook', 'Erster Tipp ·'])
+  // They can be written again, and what was edited since stays.
+  expect((await ask('rewrite', { slides: [0] })).body).toMatchObject({ draftUpdated: true })
+  body.draft.slides[0].title = 'Von Hand'
+  await service.request('/api/drafts', { body: body.draft })
+  expect((await takeBack()).status).toBe(409)
+})
+
 test('nothing is asked of an AI for a slideshow that was thrown away, be it in another window', async () => {
   await start()
   const throwAway = (path: string, body: object) => service.request(`/api/drafts/${path}`, { body })

@@ -19,14 +19,14 @@ import {
   withOtherWords,
   withVariant,
 } from '../../src/models/remix/deck-texts.ts'
-import type { SimilarityFlag, SimilaritySummary } from '../../src/models/remix/remix-text.ts'
+import type { SimilarityFlag, SimilaritySummary, TextVariant } from '../../src/models/remix/remix-text.ts'
 import { readyToHyphenate } from '../../src/models/slide/hyphenation.ts'
 import { belongsToWorkspace, workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import { body, json } from '../core/reply.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import { publicSimilarity, publicVariants } from './remix-details.ts'
-import { rewriteRemixSlides } from './remix-text.ts'
+import { checkRemixText, rewriteRemixSlides } from './remix-text.ts'
 
 /** Makes the picture of one slide anew. */
 export type RegenerateImage = (request: {
@@ -136,19 +136,9 @@ export function createRemixRoutes(options: RemixRoutesOptions): RouteHandler {
     if (slides.length === 0) throw wasEdited()
     rewriting.add(job.id)
     try {
-      const written = await rewriteRemixSlides({ request, generate, variants, variant, slides }).catch(
-        (error: unknown) => {
-          throw new AppError(
-            clipText(messageOf(error), 400) || 'Die Slides konnten nicht neu geschrieben werden.',
-            {
-              status: statusOf(error) === 401 ? 401 : 422,
-              code: 'rewrite-failed',
-              cause: error,
-              details: { recovery: recoveryOf(error) },
-            },
-          )
-        },
-      )
+      const takesBack = input.takeBack === true
+      const ask = () => rewriteRemixSlides({ request, generate, variants, variant, slides })
+      const written = takesBack ? asBefore(job, variant, slides) : await ask().catch(refuse)
       await readyToHyphenate(job.language)
       const current = store.get<CreationJob>('adaptation-job', job.id) ?? job
       const draft = findDraft(current)
@@ -161,12 +151,18 @@ export function createRemixRoutes(options: RemixRoutesOptions): RouteHandler {
         return text ? withOtherWords(slide, text, current.language) : slide
       })
       const follows = places !== null && places.size > 0
+      const wordsBefore = (index: number) => {
+        const place = `${variant}:${index}`
+        const earlier = current.textsBefore?.[place] ?? []
+        return [place, takesBack ? earlier.slice(0, -1) : [...earlier, before.slides[index]!]] as const
+      }
       const saved = draft && withRewritten && follows ? saveSlides(draft, withRewritten) : draft
       const similarity = forApproved(current, written.similarity, slides)
       change(current, {
         textVariants: written.variants,
         textSlides: written.variants[0]!.slides,
         similarity,
+        textsBefore: { ...current.textsBefore, ...Object.fromEntries(slides.map(wordsBefore)) },
       })
       return {
         results: written.results,
@@ -235,6 +231,30 @@ export function createRemixRoutes(options: RemixRoutesOptions): RouteHandler {
     await answer(request, response, reply)
     return true
   }
+}
+
+function refuse(error: unknown): never {
+  throw new AppError(clipText(messageOf(error), 400) || 'Die Slides konnten nicht neu geschrieben werden.', {
+    status: statusOf(error) === 401 ? 401 : 422,
+    code: 'rewrite-failed',
+    cause: error,
+    details: { recovery: recoveryOf(error) },
+  })
+}
+
+/** For whoever liked the earlier words of these slides better. */
+function asBefore(
+  { textVariants = [], textsBefore = {}, remixRequest }: CreationJob,
+  variant: number,
+  slides: readonly number[],
+) {
+  const variants = textVariants.map((written, place): TextVariant => {
+    if (place !== variant) return written
+    const earlier = (index: number) =>
+      slides.includes(index) ? textsBefore[`${variant}:${index}`]?.at(-1) : undefined
+    return { slides: written.slides.map((slide, index) => earlier(index) ?? slide) }
+  })
+  return { variants, results: [], similarity: checkRemixText(remixRequest?.sourceTexts ?? [], variants) }
 }
 
 /** How short a text is that a person has approved is nobody's concern. */

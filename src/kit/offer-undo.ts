@@ -1,11 +1,16 @@
 import { messageOf } from '../models/core/app-error.ts'
-import { showToast } from './toast-stack.ts'
+import { showToast, type ToastInput } from './toast-stack.ts'
 
 /**
  * A notice with the way back. Where that fails, as on a phone without a connection, it is offered until it has led there:
  * nobody else has what was taken away. The message names it as `{topic}`.
  */
-export function offerUndo(message: string, topic: string, takeBack: () => Promise<unknown>): void {
+export function offerUndo(
+  message: string,
+  topic: string,
+  takeBack: () => Promise<unknown>,
+  look: Partial<ToastInput> = {},
+): void {
   const undo = () =>
     void takeBack().catch((error: unknown) =>
       showToast({
@@ -16,5 +21,5 @@ export function offerUndo(message: string, topic: string, takeBack: () => Promis
         action: { label: 'Erneut versuchen', onClick: undo },
       }),
     )
-  showToast({ message, values: { topic }, action: { label: 'Rückgängig', onClick: undo } })
+  showToast({ ...look, message, values: { topic }, action: { label: 'Rückgängig', onClick: undo } })
 }

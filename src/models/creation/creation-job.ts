@@ -97,6 +97,8 @@ export interface RemixJobFields {
   textVariants?: TextVariant[]
   /** Those of the first variant. */
   textSlides?: RemixSlideText[]
+  /** What slides said each time before they were written again, by variant and slide: `1:0`. */
+  textsBefore?: Record<string, RemixSlideText[]>
   /** Zero-based. */
   chosenVariant?: number
   /** Null while slides that came out too close to the template are still written again. */

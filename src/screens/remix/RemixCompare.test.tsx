@@ -137,6 +137,31 @@ test('why texts could not be rewritten is told with the name of their slideshow,
   await expect.element(page.getByText('Guthaben aufgebraucht. · Ruhige Morgen')).toBeVisible()
 })
 
+test('texts that were rewritten can be taken back, unless their slideshow was edited since', async () => {
+  const stored = { ...finished(0), job: { id: 'job-undone', status: 'completed' } }
+  const asked: object[] = []
+  const refusal = { error: 'Der Entwurf wurde schon bearbeitet.', code: 'draft-edited' }
+  vi.stubGlobal('fetch', async (address: string, { body }: RequestInit = {}) => {
+    if (!String(address).endsWith('rewrite')) return Response.json(stored)
+    asked.push(JSON.parse(String(body)))
+    if (asked.length > 1) return Response.json(refusal, { status: 409 })
+    return Response.json({ ...stored.remix, results: [{ index: 0, ok: true }] })
+  })
+  await render(
+    <>
+      <Screen isShown stored={stored} />
+      <ToastHost />
+    </>,
+  )
+  await page.getByRole('button', { name: /neu schreiben/ }).click()
+  // Those of the tests before are still offered.
+  await page.getByRole('button', { name: 'Rückgängig' }).last().click()
+  await expect.element(page.getByText(refusal.error)).toBeVisible()
+  await expect.element(page.getByRole('button', { name: 'Erneut versuchen' })).not.toBeInTheDocument()
+  const wish = { jobId: 'job-undone', variant: 0, slides: [0] }
+  expect(asked).toEqual([wish, { ...wish, takeBack: true }])
+})
+
 /** Notes how large the first heading is, and in how many lines it stands, with each text. */
 function Sizes({ stored, sizes }: { stored: object; sizes: Set<string> }) {
   const task = useLocalJob('public-adapt')

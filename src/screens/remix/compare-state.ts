@@ -1,15 +1,17 @@
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { askOnce, wishesLeftAlone } from '../../clients/ask-once.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { useChangesOf } from '../../clients/use-changes.ts'
-import { lastingFetch } from '../../clients/workspace-scope.ts'
+import { activeWorkspaceId, lastingFetch } from '../../clients/workspace-scope.ts'
 import { changeWork, useOngoingWork, workOn } from '../../features/creation/ongoing-work.ts'
 import type { RemixCompareProps } from '../../features/frame/screen-props.ts'
+import { offerUndo } from '../../kit/offer-undo.ts'
 import { showToast, type ToastTone } from '../../kit/toast-stack.ts'
 import { useIsShown } from '../../kit/use-problem.ts'
 import { failureFields } from '../../models/ai/recovery.ts'
 import { recordOf } from '../../models/core/json.ts'
+import { textForm } from '../../models/core/text.ts'
 import type { CreationProgress } from '../../models/creation/creation-progress.ts'
 import { draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
@@ -23,6 +25,9 @@ import { remixSampleSlide } from './remix-sample-slide.ts'
 
 /** Another brand may be opened meanwhile. */
 const road = { fetchImpl: lastingFetch }
+
+/** Time to read the new texts beside the original. */
+const UNDO_MS = 20_000
 
 type Texts = Pick<RemixDetails, 'variants' | 'similarity'>
 
@@ -62,6 +67,8 @@ export function useComparison({
   const [rewritten, setRewritten] = useState<(Texts & { since: typeof task.result }) | null>(null)
   const [changedDraft, setChangedDraft] = useState<Draft | null>(null)
   const [tabs, setTabs] = useState<{ chosen?: number; selected?: number }>({})
+  /** Many try several times, and then want their first texts: each step back offers the one before. */
+  const offerStep = useRef(() => {})
 
   const jobId = job.id ?? ''
   const { busy, regenerating, problem, locks } = useOngoingWork(jobId)
@@ -143,8 +150,32 @@ export function useComparison({
     }
   }
 
+  /** Nobody else has the texts that were replaced. */
+  function tellRewritten(message: string, wish: RewriteWish, workspaceId: string): void {
+    const title = draft ? draftDisplayTitle({ ...draft }) : ''
+    const takeBack = () =>
+      apiRequest('remix/rewrite', { ...wish, takeBack: true }, { ...road, workspaceId }).then(
+        () => {
+          offerStep.current = before
+          before()
+        },
+        (error) => {
+          // Whoever has edited the slideshow since, or thrown it away, would try again in vain.
+          if (!textForm(error.code).startsWith('draft-')) throw error
+          fail(error)
+        },
+      )
+    const before = offerStep.current
+    offerStep.current = () => {
+      const name = isShown.current ? undefined : title
+      offerUndo(message, title, takeBack, { id: `rewritten-${jobId}`, name, tone: 'ok', duration: UNDO_MS })
+    }
+    offerStep.current()
+  }
+
   const rewrite = (wish: RewriteWish, takesUp = false) =>
     run('rewrite', async () => {
+      const workspaceId = activeWorkspaceId()
       const answer = await askOnce<RewriteAnswer>('remix/rewrite', wish, { ...road, takesUp })
       const { variants, similarity, results } = answer
       setRewritten({ variants, similarity, since: task.result })
@@ -154,7 +185,7 @@ export function useComparison({
       }
       const failed = results.filter(({ ok }) => !ok).map(({ index }) => index)
       lock(wish.variant, new Set(positions.filter((index) => !failed.includes(index))))
-      tell(
+      const message =
         failed.length > 0
           ? t('{list} bleibt nah am Original. Ändere den Text im Editor.', { list: slideList(failed, t) })
           : t('Neu geschrieben: {list}.', {
@@ -162,8 +193,8 @@ export function useComparison({
                 results.map(({ index }) => index),
                 t,
               ),
-            }),
-      )
+            })
+      tellRewritten(message, wish, workspaceId)
     })
 
   async function regenerate(index: number, takesUp = false): Promise<void> {
