@@ -139,8 +139,9 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
     update({ busy: null, status: '' })
     const text = next
     next = ''
-    if (!text) return
-    if (state.typed.trim() === text) update({ typed: '' })
+    // It stands in the field until then: whoever empties that, or goes on to write there, has thought again.
+    if (!text || state.typed.trim() !== text) return
+    update({ typed: '' })
     add({ role: 'user', text })
     void takeTurn()
   }
