@@ -89,31 +89,39 @@ test.each(['nee, das andere', 'ja, aber später', 'Ok?'])(
   },
 )
 
-test('whoever objects while actions run stops them, and is heard next', async () => {
-  const { promise, resolve: finish } = Promise.withResolvers<void>()
-  let isStopped = () => false
-  const chat = createChatSession({
-    ask: async (messages) => ({ ...pausing, actions: messages.length > 1 ? [] : pausing.actions }),
-    async runActions(_, ui) {
-      isStopped = ui.isStopped
-      await promise
-      return []
-    },
-    t,
-  })
-  chat.say('Neue Bilder für 3 und 4')
-  await vi.waitUntil(() => chat.getState().busy === 'working')
-  expect(chat.say('und noch eins')).toBe(false)
-  expect(isStopped()).toBe(false)
-  expect(chat.say('halt, die 4 nicht')).toBe(false)
-  expect(isStopped()).toBe(true)
-  finish()
-  await vi.waitUntil(() => chat.getState().busy === null)
-  expect(chat.getState().messages.flatMap((each) => (each.role === 'user' ? each.text : []))).toEqual([
-    'Neue Bilder für 3 und 4',
-    'halt, die 4 nicht',
-  ])
-})
+test.each([
+  { left: 'halt, die 4 nicht', heard: ['halt, die 4 nicht'] },
+  { left: '', heard: [] },
+])(
+  'whoever objects while actions run stops them, and what is left in the field is heard next: "$left"',
+  async ({ left, heard }) => {
+    const { promise, resolve: finish } = Promise.withResolvers<void>()
+    let isStopped = () => false
+    const chat = createChatSession({
+      ask: async (messages) => ({ ...pausing, actions: messages.length > 1 ? [] : pausing.actions }),
+      async runActions(_, ui) {
+        isStopped = ui.isStopped
+        await promise
+        return []
+      },
+      t,
+    })
+    chat.say('Neue Bilder für 3 und 4')
+    await vi.waitUntil(() => chat.getState().busy === 'working')
+    expect(chat.say('und noch eins')).toBe(false)
+    expect(isStopped()).toBe(false)
+    chat.type('halt, die 4 nicht')
+    expect(chat.say('halt, die 4 nicht')).toBe(false)
+    expect(isStopped()).toBe(true)
+    chat.type(left)
+    finish()
+    await vi.waitUntil(() => chat.getState().busy === null)
+    expect(chat.getState().messages.flatMap((each) => (each.role === 'user' ? each.text : []))).toEqual([
+      'Neue Bilder für 3 und 4',
+      ...heard,
+    ])
+  },
+)
 
 test('what was being typed before a question came agrees to nothing', async () => {
   const chat = openChat()

@@ -19,7 +19,7 @@ import {
   storeTyped,
   type TriedAction,
 } from './chat-messages.ts'
-import { saidAnswer } from './said-answer.ts'
+import { objects, saidAnswer } from './said-answer.ts'
 
 export type Mood = 'idle' | 'thinking' | 'working' | 'happy' | 'sad'
 
@@ -46,10 +46,6 @@ type NewMessage = ChatMessage extends infer Message
     ? Omit<Message, 'id'>
     : never
   : never
-
-/** While actions run, these stop them. */
-const OBJECTS =
-  /^(?:stopp?|halt|abbrechen|cancel|warte?|wait|nein|nee?|nö|no(?! problem| worries)|not th(?:at|e)|doch nicht|(?:nicht|lass) (?:die|das|den|mal|es))(?![\wäöüß])/i
 
 const withId = (message: NewMessage) => ({ ...message, id: randomUuid().slice(0, 8) }) as ChatMessage
 
@@ -139,8 +135,9 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
     update({ busy: null, status: '' })
     const text = next
     next = ''
-    if (!text) return
-    if (state.typed.trim() === text) update({ typed: '' })
+    // It stands in the field until then: whoever empties that, or goes on to write there, has thought again.
+    if (!text || state.typed.trim() !== text) return
+    update({ typed: '' })
     add({ role: 'user', text })
     void takeTurn()
   }
@@ -258,7 +255,7 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
       update({ status: t('Arbeite …') })
       return true
     }
-    if (!question && !OBJECTS.test(said)) return false
+    if (!question && !objects(said)) return false
     next = answer ? '' : said
     stop()
     return answer !== null

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { wordsOfQuestion } from './asked-questions.ts'
 import type { ConsentDetails } from './chat-messages.ts'
-import { asksAgain, saidAnswer } from './said-answer.ts'
+import { asksAgain, objects, saidAnswer } from './said-answer.ts'
 
 const change = { kind: 'change' as const, name: 'Nie wieder nein', changes: [] }
 const questions = {
@@ -74,4 +74,17 @@ test.for([
   ],
 ] as const)('whether somebody asks for the same once more (%s): %s', ([isAgain, texts]) => {
   expect(texts.split('|').filter((said) => asksAgain(said) !== isAgain)).toEqual([])
+})
+
+test.for([
+  [
+    true,
+    'Stopp!|nee, die andere|Ach nein, nur Slide 2|ach ne|Moment, nicht die|ok, warte|oh no, only slide 2|Hold on|doch lieber auf Englisch|Ich meinte Slide 3|sorry, I meant slide 3|Actually, make it 5|Vergiss es|never mind',
+  ],
+  [
+    false,
+    'und noch eins|Ach ja, und Slide 4 auch|ok|Vergiss nicht das Logo|no problem|Momentan sind es 5 Slides|Netter Text!|Oh, schön|ja, danke|Now slide 3',
+  ],
+] as const)('whether somebody objects to what is being done (%s): %s', ([isObjection, texts]) => {
+  expect(texts.split('|').filter((said) => objects(said) !== isObjection)).toEqual([])
 })
