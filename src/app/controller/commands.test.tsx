@@ -529,6 +529,21 @@ test('a draft that goes into the trash leaves the editor, saved as it was', asyn
   expect(asked).toHaveBeenCalledOnce()
 })
 
+test('of several slideshows thrown away one after the other, each goes, also on a slow connection', async () => {
+  let answer = () => {}
+  service['drafts/trash'] = ({ id }) =>
+    new Promise((resolve) => {
+      answer = () => resolve({ ...aDraft(String(id), ['One']), trashedAt: 'now' })
+    })
+  const moves = ['d1', 'd2'].map((id) => app.commands.trashDraft({ id }))
+  const asked = () => bodiesOf('drafts/trash').map(({ id }) => id)
+  await vi.waitFor(() => expect(asked()).toEqual(['d1']))
+  answer()
+  await vi.waitFor(() => expect(asked()).toEqual(['d1', 'd2']))
+  answer()
+  expect(await Promise.all(moves)).toEqual([true, true])
+})
+
 test('whoever restores or opens a slideshow that was deleted for good elsewhere sees it no longer', async () => {
   const gone = draftCard(aDraft('gone', ['One']))
   const state = () => ({ tag: 'new', since: null, fields: { drafts: [] }, lists: {} })
