@@ -308,9 +308,9 @@ export function buildActivitySections({
   const newerBy = creation ? creation.updatedAt - (listed?.updatedAt ?? creation.updatedAt) : -1
   // Once it is over, only the list hears what becomes of its slideshow, and leaves out one that was deleted for good.
   if (creation && (newerBy > 0 || (newerBy === 0 && activitySection(creation.status) !== 'recent'))) {
-    // Only the list tells of it once another one is followed, and a notice that was hidden stays so.
-    const signatures = [...creation.signatures, ...(listed?.signatures ?? [])]
-    rows.set(creation.key, { ...creation, signatures })
+    // Once another one is followed, only the list tells of it: a notice that was hidden, or fetched back, stays so.
+    const { signature, signatures } = newerBy === 0 && listed ? listed : creation
+    rows.set(creation.key, { ...creation, signature, signatures })
   }
   for (const publication of publications) {
     const { id, trashedAt, status, planned } = publication
