@@ -529,15 +529,18 @@ test('a draft that goes into the trash leaves the editor, saved as it was', asyn
   expect(asked).toHaveBeenCalledOnce()
 })
 
-test('of several slideshows thrown away one after the other, each goes, also on a slow connection', async () => {
+test('of several slideshows thrown away one after the other, each goes, also if their brand is left', async () => {
   let answer = () => {}
   service['drafts/trash'] = ({ id }) =>
-    new Promise((resolve) => {
+    new Promise((resolve, reject) => {
+      vi.mocked(fetch).mock.lastCall?.[1]?.signal?.addEventListener('abort', reject)
       answer = () => resolve({ ...aDraft(String(id), ['One']), trashedAt: 'now' })
     })
   const moves = ['d1', 'd2'].map((id) => app.commands.trashDraft({ id }))
   const asked = () => bodiesOf('drafts/trash').map(({ id }) => id)
   await vi.waitFor(() => expect(asked()).toEqual(['d1']))
+  onTestFinished(() => setActiveWorkspace({ id: 'main', name: 'Loma' }))
+  setActiveWorkspace({ id: 'sea', name: 'Sea' })
   answer()
   await vi.waitFor(() => expect(asked()).toEqual(['d1', 'd2']))
   answer()

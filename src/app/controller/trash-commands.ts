@@ -1,4 +1,5 @@
 import { apiRequest } from '../../clients/json-request.ts'
+import { lastingFetch } from '../../clients/workspace-scope.ts'
 import { AppError, isRefused } from '../../models/core/app-error.ts'
 import { draftCard } from '../../models/drafts/draft-card.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
@@ -61,7 +62,8 @@ export function createTrashCommands(app: AppController): TrashCommands {
       const isOpen = draftId === draft.id
       if (trashed && isOpen && !(await commands.flushOpenDraft())) return false
       app.update({ pendingTrash: draft.id })
-      const moved = await apiRequest<Draft>('drafts/trash', { id: draft.id, trashed }, { workspaceId })
+      const road = { workspaceId, fetchImpl: lastingFetch }
+      const moved = await apiRequest<Draft>('drafts/trash', { id: draft.id, trashed }, road)
       if (moved?.id !== draft.id) {
         throw new AppError('Der Entwurf konnte nicht eindeutig aktualisiert werden.')
       }
