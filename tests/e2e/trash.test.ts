@@ -126,6 +126,10 @@ test('a post that another window removes for good holds up none of the others', 
   const kept = page.getByRole('listitem').filter({ hasText: 'How to keep tea' })
   await kept.getByRole('button', { name: 'Restore' }).click()
   await page.getByRole('button', { name: 'Permanently remove selection' }).click()
+  // A second thought leaves them chosen, too.
+  await inDialog(page, 'Cancel').click()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'Permanently remove selection' }).click()
   await page.getByText('3 local publications').waitFor()
   const purge = (id: string) =>
     service.request('/api/publications/purge', { body: { ids: [id], confirm: CONFIRMATIONS.purge } })

@@ -529,6 +529,24 @@ test('a draft that goes into the trash leaves the editor, saved as it was', asyn
   expect(asked).toHaveBeenCalledOnce()
 })
 
+test('of several slideshows thrown away one after the other, each goes, also if their brand is left', async () => {
+  let answer = () => {}
+  service['drafts/trash'] = ({ id }) =>
+    new Promise((resolve, reject) => {
+      vi.mocked(fetch).mock.lastCall?.[1]?.signal?.addEventListener('abort', reject)
+      answer = () => resolve({ ...aDraft(String(id), ['One']), trashedAt: 'now' })
+    })
+  const moves = ['d1', 'd2'].map((id) => app.commands.trashDraft({ id }))
+  const asked = () => bodiesOf('drafts/trash').map(({ id }) => id)
+  await vi.waitFor(() => expect(asked()).toEqual(['d1']))
+  onTestFinished(() => setActiveWorkspace({ id: 'main', name: 'Loma' }))
+  setActiveWorkspace({ id: 'sea', name: 'Sea' })
+  answer()
+  await vi.waitFor(() => expect(asked()).toEqual(['d1', 'd2']))
+  answer()
+  expect(await Promise.all(moves)).toEqual([true, true])
+})
+
 test('whoever restores or opens a slideshow that was deleted for good elsewhere sees it no longer', async () => {
   const gone = draftCard(aDraft('gone', ['One']))
   const state = () => ({ tag: 'new', since: null, fields: { drafts: [] }, lists: {} })

@@ -1,4 +1,5 @@
 import { apiRequest } from '../../clients/json-request.ts'
+import { lastingFetch } from '../../clients/workspace-scope.ts'
 import { AppError, isRefused } from '../../models/core/app-error.ts'
 import { draftCard } from '../../models/drafts/draft-card.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
@@ -14,8 +15,9 @@ const MOST_AT_ONCE = 200
 export function createTrashCommands(app: AppController): TrashCommands {
   const { commands } = app
   const workspaceId = app.workspace.id
-  /** One at a time. */
+  /** One at a time. Whoever throws several away, or restores them, doesn't wait for each. */
   let running = false
+  let last: Promise<unknown> = Promise.resolve()
 
   function forget(removed: string[]): void {
     app.update(({ brandState }) =>
@@ -53,58 +55,70 @@ export function createTrashCommands(app: AppController): TrashCommands {
     }
   }
 
-  return {
-    async trashDraft(draft, trashed = true) {
-      if (running) return false
-      running = true
-      try {
-        const { editor, draftId } = app.get().draft
-        const isOpen = draftId === draft.id
-        if (trashed && isOpen && !(await commands.flushOpenDraft())) return false
-        app.update({ pendingTrash: draft.id })
-        const moved = await apiRequest<Draft>('drafts/trash', { id: draft.id, trashed }, { workspaceId })
-        if (moved?.id !== draft.id) {
-          throw new AppError('Der Entwurf konnte nicht eindeutig aktualisiert werden.')
-        }
-        replaceInList(app, moved)
-        if (trashed && isOpen && app.get().draft.editor === editor) showEmptyBrief(app)
-        commands.notify(
-          trashed
-            ? 'Entwurf in den Papierkorb verschoben. Er bleibt lokal erhalten.'
-            : 'Entwurf wiederhergestellt.',
-        )
-        return true
-      } catch (error) {
-        commands.fail(error)
-        if (error instanceof AppError && error.status === 404) commands.catchUp()
-        return false
-      } finally {
-        running = false
-        app.update({ pendingTrash: null })
+  async function move(draft: Pick<Draft, 'id'>, trashed: boolean): Promise<boolean> {
+    running = true
+    try {
+      const { editor, draftId } = app.get().draft
+      const isOpen = draftId === draft.id
+      if (trashed && isOpen && !(await commands.flushOpenDraft())) return false
+      app.update({ pendingTrash: draft.id })
+      const road = { workspaceId, fetchImpl: lastingFetch }
+      const moved = await apiRequest<Draft>('drafts/trash', { id: draft.id, trashed }, road)
+      if (moved?.id !== draft.id) {
+        throw new AppError('Der Entwurf konnte nicht eindeutig aktualisiert werden.')
       }
+      replaceInList(app, moved)
+      if (trashed && isOpen && app.get().draft.editor === editor) showEmptyBrief(app)
+      commands.notify(
+        trashed
+          ? 'Entwurf in den Papierkorb verschoben. Er bleibt lokal erhalten.'
+          : 'Entwurf wiederhergestellt.',
+      )
+      return true
+    } catch (error) {
+      commands.fail(error)
+      if (error instanceof AppError && error.status === 404) commands.catchUp()
+      return false
+    } finally {
+      running = false
+      app.update({ pendingTrash: null })
+    }
+  }
+
+  async function purgeAll(ids: string[]): Promise<boolean> {
+    running = true
+    app.update({ pendingTrash: ids.length === 1 ? ids[0]! : 'all' })
+    try {
+      let count = 0
+      for (let start = 0; start < ids.length; start += MOST_AT_ONCE) {
+        const deleted = await purge(ids.slice(start, start + MOST_AT_ONCE))
+        count += deleted.count
+        if (deleted.refusal) commands.fail(deleted.refusal)
+      }
+      if (count === 1) commands.notify('Entwurf endgültig gelöscht.')
+      else if (count > 1) commands.notify('{count} Entwürfe endgültig gelöscht.', { count })
+      return true
+    } catch (error) {
+      commands.fail(error)
+      return false
+    } finally {
+      running = false
+      app.update({ pendingTrash: null })
+    }
+  }
+
+  return {
+    trashDraft(draft, trashed = true) {
+      const moved = last.then(() => move(draft, trashed))
+      last = moved
+      return moved
     },
 
     async purgeDrafts(ids) {
       if (running || ids.length === 0) return false
-      running = true
-      app.update({ pendingTrash: ids.length === 1 ? ids[0]! : 'all' })
-      try {
-        let count = 0
-        for (let start = 0; start < ids.length; start += MOST_AT_ONCE) {
-          const deleted = await purge(ids.slice(start, start + MOST_AT_ONCE))
-          count += deleted.count
-          if (deleted.refusal) commands.fail(deleted.refusal)
-        }
-        if (count === 1) commands.notify('Entwurf endgültig gelöscht.')
-        else if (count > 1) commands.notify('{count} Entwürfe endgültig gelöscht.', { count })
-        return true
-      } catch (error) {
-        commands.fail(error)
-        return false
-      } finally {
-        running = false
-        app.update({ pendingTrash: null })
-      }
+      const purged = purgeAll(ids)
+      last = purged
+      return purged
     },
   }
 }

@@ -86,6 +86,26 @@ test('a failed search gives way to a newer one, a hidden notice comes back when 
   expect(sections({ items: failed, dismissed: ['a|running'] }).attention).toEqual(['job:a'])
 })
 
+test('a notice of a slideshow in the making stays hidden, or fetched back, whichever one is followed', () => {
+  const updatedAt = now - 1 * minutes
+  const creationJob = { id: 'a', status: 'needsReview', phase: 'images', updatedAt }
+  const items = [
+    aSearch('a', 'needs-you', 1 * minutes, {
+      id: 'adaptation-job:a',
+      kind: 'adaptation-job',
+      creationId: 'a',
+    }),
+  ]
+  const dismissed = sections({ items, creationJob }).built.attention.flatMap(({ signatures }) => signatures)
+  const other = { id: 'b', status: 'running', updatedAt: now }
+  const { built, running, hidden } = sections({ items, creationJob: other, dismissed })
+  expect([running, hidden]).toEqual([['adaptation-job:b'], ['adaptation-job:a']])
+
+  const fetchedBack = built.hidden.flatMap(({ signatures }) => signatures)
+  const left = dismissed.filter((signature) => !fetchedBack.includes(signature))
+  expect(sections({ items, creationJob, dismissed: left }).attention).toEqual(['adaptation-job:a'])
+})
+
 test('what was stopped goes to the hidden notices after a day, for as long as the service tells of it', () => {
   const items = [aSearch('new', 'cancelled', 23 * hours), aSearch('old', 'cancelled', 8 * 24 * hours)]
   const { built, hidden } = sections({ items })

@@ -304,12 +304,13 @@ export function buildActivitySections({
     if (row) rows.set(row.key, stalledStatus(row, now))
   }
   const creation = creationActivityRow(creationJob)
-  const newerBy = creation
-    ? creation.updatedAt - (rows.get(creation.key)?.updatedAt ?? creation.updatedAt)
-    : -1
+  const listed = creation && rows.get(creation.key)
+  const newerBy = creation ? creation.updatedAt - (listed?.updatedAt ?? creation.updatedAt) : -1
   // Once it is over, only the list hears what becomes of its slideshow, and leaves out one that was deleted for good.
   if (creation && (newerBy > 0 || (newerBy === 0 && activitySection(creation.status) !== 'recent'))) {
-    rows.set(creation.key, creation)
+    // Once another one is followed, only the list tells of it: a notice that was hidden, or fetched back, stays so.
+    const { signature, signatures } = newerBy === 0 && listed ? listed : creation
+    rows.set(creation.key, { ...creation, signature, signatures })
   }
   for (const publication of publications) {
     const { id, trashedAt, status, planned } = publication

@@ -389,7 +389,7 @@ function PurgeDialog({ trash }: { trash: Trash }) {
       busyLabel={t('Wird endgültig entfernt …')}
       busy={trash.pending}
       error={trash.error}
-      onCancel={trash.clear}
+      onCancel={trash.keep}
       onConfirm={trash.purge}
     >
       <b>{t('{count} lokale Veröffentlichungen', { count: ids.length })}</b>{' '}

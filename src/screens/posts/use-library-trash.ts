@@ -110,6 +110,11 @@ export function useLibraryTrash({ workspaceId, publications, refresh }: LibraryT
     clear,
     canPurge: mayAsk('publications/purge'),
     change: (ids: readonly string[], trashed: boolean) => void send('trash', [...new Set(ids)], { trashed }),
+    /** What was chosen stays so: its person may want to restore it instead. */
+    keep() {
+      setAsked([])
+      setError('')
+    },
     /** Asks first; what is on its way can't be removed. */
     askPurge(
       ids: readonly string[],
