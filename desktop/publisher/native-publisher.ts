@@ -249,7 +249,10 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
     const workspaceId = textForm(request.workspaceId) || 'main'
     const targets = accountTargets ?? accountProfiles
     const body = {
-      ...{ workspaceId, reviewToken, confirm, isBeforeItsTime },
+      workspaceId,
+      reviewToken,
+      confirm,
+      isBeforeItsTime,
       ...(targets ? { accountTargets: targets } : {}),
     }
     const answer = await ask('desktop-start', String(publicationId), body).catch((error) => {
