@@ -375,7 +375,7 @@ export function createPublisher({
   })
 
   /** Its owner may want a planned post now after all. If it can't be sent, it keeps its time. */
-  function desktopStart(id: string, input: JsonRecord): DesktopClaim {
+  function desktopStart(id: string, input: JsonRecord = {}): DesktopClaim {
     const planned = input.isBeforeItsTime === true && publications.findOwn(id, input.workspaceId)
     if (!planned || planned.status !== 'scheduled') return startReady(id, input)
     cancel(id, input)
