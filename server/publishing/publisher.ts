@@ -376,8 +376,8 @@ export function createPublisher({
 
   /** Its owner may want a planned post now after all. If it can't be sent, it keeps its time. */
   function desktopStart(id: string, input: JsonRecord = {}): DesktopClaim {
-    const planned = input.isBeforeItsTime === true && publications.findOwn(id, input.workspaceId)
-    if (!planned || planned.status !== 'scheduled') return startReady(id, input)
+    const planned = input.isBeforeItsTime === true ? publications.findOwn(id, input.workspaceId) : null
+    if (planned?.status !== 'scheduled') return startReady(id, input)
     cancel(id, input)
     try {
       return startReady(id, input)
