@@ -245,10 +245,16 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
   }
 
   async function claim(request: JsonRecord): Promise<DesktopClaim> {
-    const { publicationId, reviewToken, confirm, accountTargets, accountProfiles } = request
+    const { publicationId, reviewToken, confirm, isBeforeItsTime, accountTargets, accountProfiles } = request
     const workspaceId = textForm(request.workspaceId) || 'main'
     const targets = accountTargets ?? accountProfiles
-    const body = { workspaceId, reviewToken, confirm, ...(targets ? { accountTargets: targets } : {}) }
+    const body = {
+      workspaceId,
+      reviewToken,
+      confirm,
+      isBeforeItsTime,
+      ...(targets ? { accountTargets: targets } : {}),
+    }
     const answer = await ask('desktop-start', String(publicationId), body).catch((error) => {
       if (error instanceof RefusedRequest) throw error
       // The claim may stand although its answer was lost, and nobody would ever end it.

@@ -355,7 +355,11 @@ export function createPreparation(parts: PublisherParts) {
     assertUnsent()
     const automationRunId = textForm(input.automationRunId).slice(0, 200)
     const mayBegin = input.retryBlocked === true && same && isRetryable(same.status, same.channels)
-    if (same && !mayBegin) return publicView(reviewedAgain(same, state, { commit, automationRunId }))
+    if (same && !mayBegin) {
+      const again = reviewedAgain(same, state, { commit, automationRunId })
+      // Whoever has just reviewed a planned post may want it sent now.
+      return { ...publicView(again), ...(again.status === 'scheduled' && { reviewToken: again.reviewToken }) }
+    }
     queue.assertAvailable(attempt)
     if (same) return publicView(commit(begunAnew(same, state)))
     const written = await writePublication(id, prepared)

@@ -417,6 +417,26 @@ test('once others have taken the slides of a planned post to its channels, its S
   })
 })
 
+test('a planned post that its owner wants now after all keeps its time until it goes out', async () => {
+  const { id, ...ready } = await prepare()
+  const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
+  room.publisher.schedule(id, { reviewToken: ready.reviewToken, scheduledAt, mode: 'auto-at-slot' })
+  const { reviewToken } = await prepare()
+  room.store.put('draft', aDraft({ id: 'draft-2' }))
+  const images = [await aSlidePicture(3), await aSlidePicture(4)]
+  const other = room.claim(await prepare({ draftId: 'draft-2', images }))
+  const wish = { workspaceId: 'main', reviewToken, confirm: CONFIRMATIONS.publish, accountTargets: accounts }
+  const sendNow = () => room.publisher.desktopStart(id, { ...wish, isBeforeItsTime: true })
+  expect(sendNow).toThrow('wird gerade veröffentlicht')
+  expect(room.store.get('publication', id)).toMatchObject({ status: 'scheduled', scheduledAt, reviewToken })
+  post(other, 'instagram')
+  post(other, 'tiktok')
+  // Whoever doesn't know of its time doesn't mean to give it up.
+  expect(() => room.publisher.desktopStart(id, wish)).toThrow('schon geplant')
+  expect(sendNow().channels).toEqual(['instagram', 'tiktok'])
+  expect(room.store.get('publication', id)).toMatchObject({ status: 'publishing', scheduledAt: null })
+})
+
 test('a new version that was reviewed waits on while an earlier one is sent again, and refused', async () => {
   const toTiktok = { channels: ['tiktok'], accountTargets: { tiktok: accounts.tiktok } }
   const first = await prepare(toTiktok)

@@ -5,6 +5,7 @@ import { textForm } from '../../src/models/core/text.ts'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
 import { isStillOut } from '../../src/models/publishing/deletion-state.ts'
+import type { DesktopClaim } from '../../src/models/publishing/desktop-run.ts'
 import type { ListedPublication } from '../../src/models/publishing/listed-publication.ts'
 import { isBeforeUpload } from '../../src/models/publishing/publication-evidence.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
@@ -358,8 +359,9 @@ export function createPublisher({
 
   const offered = createAdmission({ publications, video, factsOf })
   const { republish } = createRepublish(parts)
-  const { desktopStart, openedJustNow, begun, callOff, reopen, holdBack, abandonDesktop, ...claims } =
+  const { openedJustNow, begun, callOff, reopen, holdBack, abandonDesktop, ...claims } =
     createDesktopClaims(parts)
+  const startReady = offered('send', claims.desktopStart)
   const desktopResume = offered('continue', claims.desktopResume)
   const cancel = offered('cancel', (id): PublicPublication => {
     const publication = publications.find(id)
@@ -371,6 +373,19 @@ export function createPublisher({
     const reviewToken = publication.status === 'ready' ? newReviewToken() : publication.reviewToken
     return publicView(publications.save({ ...publication, status: 'ready', scheduledAt: null, reviewToken }))
   })
+
+  /** Its owner may want a planned post now after all. If it can't be sent, it keeps its time. */
+  function desktopStart(id: string, input: JsonRecord = {}): DesktopClaim {
+    const planned = input.isBeforeItsTime === true ? publications.findOwn(id, input.workspaceId) : null
+    if (planned?.status !== 'scheduled') return startReady(id, input)
+    cancel(id, input)
+    try {
+      return startReady(id, input)
+    } catch (refusal) {
+      publications.save(planned)
+      throw refusal
+    }
+  }
   const { linkPost, ...confirmation } = createOutcomeConfirmation(parts)
   const deletion = createChannelDeletion(parts)
   const noteDeleted = offered('deleted', deletion.noteDeleted)
@@ -392,7 +407,7 @@ export function createPublisher({
     ...createDesktopProgress(parts),
     ...confirmation,
     republish: offered('again', republish),
-    desktopStart: offered('send', desktopStart),
+    desktopStart,
     desktopResume: (id: string, input: JsonRecord) => openedJustNow(id, input) ?? desktopResume(id, input),
     begun,
     callOff,

@@ -355,24 +355,14 @@ export function createPublishing(options: PublishingOptions): Publishing {
   const isPlannable = ({ status, mobileAccepted }: ListedPublication) =>
     native && !mobileAccepted && (status === 'ready' || status === 'scheduled')
 
-  /** Whoever knew of its time and sends it all the same wants it now instead. */
-  async function lift(publication: ListedPublication, { step, askedAt }: Operation) {
-    refuseAfterSleep(askedAt)
-    const lifted = await step(
-      publicationRequest<ListedPublication>(publicationPath(publication, 'cancel'), {}),
-    )
-    show(lifted)
-    return lifted
-  }
-
   async function goOn(publication: ListedPublication, operation: Operation, isKnownPlan: boolean) {
     const { id, status } = publication
     if (publication.mobileAccepted) {
       operation.say('Der Mac setzt die Veröffentlichung unabhängig von diesem Handy-Fenster fort …')
       if (id) startedPublication(id)
     } else if (status === 'ready' || isYoutubeAlone(publication)) await sendNow(publication, operation)
-    else if (status === 'scheduled' && isKnownPlan)
-      await sendNow(await lift(publication, operation), operation)
+    // Whoever knew of its time and sends it all the same wants it now instead.
+    else if (status === 'scheduled' && isKnownPlan) await sendNow(publication, operation, true)
     else operation.say(preparedMessage(publication))
   }
 
@@ -398,11 +388,15 @@ export function createPublishing(options: PublishingOptions): Publishing {
     if (youtube.status === 'published') operations.setProgress(null)
   }
 
-  async function sendNow(publication: ListedPublication, operation: Operation): Promise<void> {
+  async function sendNow(
+    publication: ListedPublication,
+    operation: Operation,
+    isBeforeItsTime = false,
+  ): Promise<void> {
     // What a phone asks for expires by itself.
     if (!onPhone) refuseAfterSleep(operation.askedAt)
     if (native && isYoutubeAlone(publication)) return startYoutube(publication, operation)
-    if (publication.status !== 'ready') return
+    if (publication.status !== 'ready' && !isBeforeItsTime) return
     const { step, say } = operation
     if (!native) {
       say('Upload wird gestartet. Der Status bleibt gespeichert …')
@@ -424,6 +418,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
     const request = {
       ...sendRequest(publication, publication.workspaceId || workspaceId),
       ...(onPhone && { askedAt: operation.askedAt }),
+      ...(isBeforeItsTime && { isBeforeItsTime }),
     }
     const clickedOn = currentVisit()
     const started = await startPublication(publishPublication, request).catch(async (refusal: unknown) => {
