@@ -1,6 +1,6 @@
 import type { AiRequest, StructuredAiTask } from '../../src/models/ai/structured-task.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
-import { type JsonRecord, listOf, recordOf } from '../../src/models/core/json.ts'
+import { listOf, recordOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import {
   contentLanguageInstruction,
@@ -23,7 +23,7 @@ const schema = {
 }
 
 /** About as long as what it replaces: a person may have wanted a long slide. Whatever is longer is cut. */
-export function rewrittenCardBudget({ title, body }: JsonRecord): TextBudget {
+export function rewrittenCardBudget({ title, body }: { title?: unknown; body?: unknown }): TextBudget {
   const budget = faithfulTextBudget(countWords(title) + countWords(body))
   return { ...budget, hookWords: Math.max(READABLE_HOOK_WORDS, budget.hookWords) }
 }

@@ -203,10 +203,10 @@ test('a rewritten card keeps as many words as its AI was allowed', async () => {
   const { storyboards, plan } = setUp({
     async answer(question) {
       const { prompt } = storyboardCardTask(question)
-      const [most, together] = [/title of at most (\d+)/, /never more than (\d+)/].map((limit) =>
-        Number(limit.exec(prompt)?.[1]),
-      )
-      return { title: words(most!), body: words(together! - most!), imageIdea: '' }
+      const limit = (text: RegExp) => Number(text.exec(prompt)?.[1] ?? Number.POSITIVE_INFINITY)
+      const most = limit(/title of at most (\d+)/)
+      const rest = Math.min(limit(/body of at most (\d+)/), limit(/never more than (\d+)/) - most)
+      return { title: words(most), body: words(rest), imageIdea: '' }
     },
   })
   const { id } = await plan()
