@@ -198,6 +198,24 @@ test('a rewritten card keeps what AI leaves out', async () => {
   expect(slides[0]).toMatchObject({ title: 'Besser', body: 'Text', imageIdea: 'scene 1' })
 })
 
+test('a rewritten card keeps as many words as its AI was allowed', async () => {
+  const words = (count: number) => Array.from({ length: count }, (_, index) => `w${index}`).join(' ')
+  const { storyboards, plan } = setUp({
+    async answer(question) {
+      const { prompt } = storyboardCardTask(question)
+      const limit = (text: RegExp) => Number(text.exec(prompt)?.[1] ?? Number.POSITIVE_INFINITY)
+      const most = limit(/title of at most (\d+)/)
+      const rest = Math.min(limit(/body of at most (\d+)/), limit(/never more than (\d+)/) - most)
+      return { title: words(most), body: words(rest), imageIdea: '' }
+    },
+  })
+  const { id } = await plan()
+  for (const position of [0, 1]) {
+    const { title, body } = (await storyboards.regenerate(id, 'main', position)).slides[position]!
+    expect([title, body].join()).not.toContain('…')
+  }
+})
+
 test('a long card is rewritten as a long one, and as its person wished for all texts and for this one', async () => {
   let prompt = ''
   const { store, storyboards, plan } = setUp({

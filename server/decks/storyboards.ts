@@ -9,7 +9,7 @@ import { isSameIdea, wholeIdea } from '../../src/models/creator/same-idea.ts'
 import { hookStylePrompt } from '../../src/models/creator/series.ts'
 import { normalizeContentLanguage } from '../../src/models/language/content-language.ts'
 import type { SimilaritySummary, TextVariant } from '../../src/models/remix/remix-text.ts'
-import { budgetSlideText, countWords, faithfulTextBudget } from '../../src/models/slide/text-budget.ts'
+import { budgetSlideText } from '../../src/models/slide/text-budget.ts'
 import { type EditedCard, joinCards } from '../../src/models/storyboard/join-cards.ts'
 import { areSameChoices } from '../../src/models/storyboard/same-choices.ts'
 import {
@@ -29,7 +29,7 @@ import {
 import type { Workspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import { createPaidWork } from '../core/until-stored.ts'
-import { validateStoryboardCard } from './storyboard-card-task.ts'
+import { rewrittenCardBudget, validateStoryboardCard } from './storyboard-card-task.ts'
 
 export interface PlanContext {
   workspaceId: string
@@ -332,12 +332,10 @@ export function createStoryboards({
         { signal },
       )
       const written = validateStoryboardCard(answer)
-      // About as long as what it replaces: a person may have wanted a long slide.
-      const base = faithfulTextBudget(countWords(card.title) + countWords(card.body))
       const { title, body } = budgetSlideText(written, {
         hook: position === 0,
         language: brief.language,
-        base,
+        base: rewrittenCardBudget(card),
       })
       const rewritten = { ...written, title, body }
 
