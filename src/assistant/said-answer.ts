@@ -67,11 +67,17 @@ export function saidAnswer(said: string, question?: QuestionWords): 'yes' | 'no'
 
 /** What comes before it, as in "ach nein" and "ok, stopp". */
 const SIGHS = /^(?:(?:ach|oh|äh|ups|oops|sorry|ok(?:ay)?|ja|yes)[\s,.!…]+)+/i
+/** "Actually, great" and "vergiss das Logo nicht" want the rest, too. */
+const GOES_ON =
+  /^(?:actually,? (?:also|great|good|nice|perfect)|vergiss [^,.]+ nicht|nicht [^,.]+ vergessen)(?![\wäöüß])/i
 const OBJECTS =
   /^(?:stopp?|halt|abbrechen|cancel|warte?|wait|moment|hold on|hang on|nein|nee?|nö|no(?! problem| worries)|not th(?:at|e)|actually|i meant?|ich mein(?:t?e)?|(?:doch )?lieber|doch nicht|(?:nicht|lass) (?:die|das|den|mal|es)|vergiss (?:es|das)|forget (?:it|that)|never ?mind)(?![\wäöüß])/i
 
 /** Whether somebody wants something else than what is being done, or nothing of it. */
-export const objects = (said: string): boolean => OBJECTS.test(said.replace(SIGHS, ''))
+export function objects(said: string): boolean {
+  const words = said.replace(SIGHS, '')
+  return OBJECTS.test(words) && !GOES_ON.test(words)
+}
 
 const AGAIN =
   /\b(?:nochmals?|noch (?:mal|ein\w*|'?ne?|so)|wieder|erneut|ander(?:e[nrs]?|s)|again|another|more)\b/i
