@@ -803,6 +803,27 @@ test('whoever still has the texts of a post open that another device plans sees 
   await button('Close').first().click()
 })
 
+test('whoever goes from the rewritten texts of a planned post to the accounts sees that it goes out without them', async () => {
+  const title = 'How to tell good medlars'
+  const { post } = await makePost(service, title, { channels: ['tiktok'] })
+  await planPost(service, post, 2)
+  await openDraft(page, title)
+  await button('Publish…').click()
+  await button('Prepare a new post with the current draft').click()
+  const text = page.getByRole('textbox', { name: 'Description', exact: true })
+  await text.fill('Ripe medlars are soft and brown, and look as if they had gone bad.')
+  await button('Manage accounts').click()
+  const notice = page.getByRole('status').getByText('include your last text change')
+  await notice.waitFor()
+
+  // Its page says so itself.
+  await openDraft(page, title)
+  await button('Publish…').click()
+  await button('Review new version').waitFor()
+  await notice.waitFor({ state: 'detached' })
+  await button('Close').first().click()
+})
+
 test('whoever rewrites the texts of a planned post sees that it goes out with the earlier ones, and plans it with theirs', async () => {
   const title = 'How to tell good quinces'
   const { post, draftId } = await makePost(service, title, { channels: ['tiktok'] })

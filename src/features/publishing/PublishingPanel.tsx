@@ -121,6 +121,14 @@ const GOES_WITHOUT =
 const REST_UNSENT = 'Was noch nicht unterwegs ist, wird dann nicht gesendet. Deine Texte bleiben gespeichert.'
 
 const TEXTS_MISSING = 'Diesem Beitrag fehlt deine letzte Textänderung.'
+const sayTextsMissing = ({ tiktokTitle, title }: ListedPublication) =>
+  showToast({
+    id: TEXTS_MISSING,
+    name: tiktokTitle || title,
+    tone: 'warn',
+    message: TEXTS_MISSING,
+    duration: Number.POSITIVE_INFINITY,
+  })
 const SOCIAL = ['tiktok', 'instagram'] as const
 
 const isSending = (publication: ListedPublication | null) =>
@@ -239,6 +247,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   const chosen = selectedChannels.toSorted().join()
   const openNow = useEffectEvent(() => {
     if (!open) {
+      closeToast(TEXTS_MISSING)
       offered.current = chosen
       followed.current = false
       isRead.current = false
@@ -320,11 +329,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     if (isSent && newest.status !== shown?.status) setError('')
     const news = findNews(publications)
     followed.current = isRead.current
-    if (!shown && news && !busy && compose.copy.editedNow && !hasTexts(news, compose)) {
-      const name = news.tiktokTitle || news.title
-      const duration = Number.POSITIVE_INFINITY
-      showToast({ id: TEXTS_MISSING, name, tone: 'warn', message: TEXTS_MISSING, duration })
-    }
+    if (!shown && news && !busy && compose.copy.editedNow && !hasTexts(news, compose)) sayTextsMissing(news)
     const own = findOwn(publications)
     setShown((last) => (last ? shownNext(last, publications, { asked, own, news }) : news))
   })
@@ -568,15 +573,15 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   }
   const whyNoPlan =
     !planning || canPlan ? '' : compose.video.youtube ? SHORT_ALONE : further.names && FURTHER_ALONE
-  const goesWithout =
-    copy.editedNow &&
-    publications.some(
-      (post) =>
-        post.draftId === draftId &&
-        post.planned?.state === 'scheduled' &&
-        !isOutdated(post) &&
-        !hasTexts(post, compose),
-    )
+  const goesWithout = copy.editedNow
+    ? publications.find(
+        (post) =>
+          post.draftId === draftId &&
+          post.planned?.state === 'scheduled' &&
+          !isOutdated(post) &&
+          !hasTexts(post, compose),
+      )
+    : undefined
   const held = compose.held || isAllSent
   const lacking = compose.checklist.find(({ tone }) => tone !== 'warning')
   return (
@@ -712,7 +717,11 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
             }
             onCheckAccount={checkAccount}
             onReload={() => void history.refresh().catch(() => {})}
-            onClose={close}
+            // Its buttons lead to accounts, slides and the video, and ask nothing first.
+            onClose={() => {
+              close()
+              if (goesWithout) sayTextsMissing(goesWithout)
+            }}
           />
         ) : (
           <p>
