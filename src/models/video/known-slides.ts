@@ -79,6 +79,11 @@ export function areReworded(known: readonly KnownSlide[], slides: readonly unkno
 
 /** More than anything else can be alike. */
 const SAME_LOOK = 8
+/** More than a photo of another slide with nearly the same words. */
+const SAME_PLACE_AND_TEXT = 7
+
+const areSingle = (values: readonly (string | undefined)[]): boolean[] =>
+  values.map((value) => Boolean(value) && values.filter((other) => other === value).length === 1)
 
 function resemblance(known: Remembered, slide: unknown, isOwnPicture: boolean): number {
   if (known.text === undefined) return known.key === slideFingerprint(slide) ? SAME_LOOK : 0
@@ -97,13 +102,16 @@ export function findSlides(
   const found = slides.map(() => -1)
   const pictures = Array.from(known, (remembered) => remembered?.picture)
   // One photo, or a logo, on all slides tells none of them from another.
-  const isOwn = pictures.map(
-    (picture) => Boolean(picture) && pictures.filter((other) => other === picture).length === 1,
-  )
+  const isOwn = areSingle(pictures)
+  const isOwnText = areSingle(Array.from(known, (remembered) => remembered?.text))
   const pairs = slides.flatMap((slide, index) => {
-    const likenesses = Array.from(known, (remembered, place) =>
-      remembered ? resemblance(remembered, slide, isOwn[place]!) : 0,
-    )
+    const likenesses = Array.from(known, (remembered, place) => {
+      if (!remembered) return 0
+      const alike = resemblance(remembered, slide, isOwn[place]!)
+      // Whoever swaps two photos has moved no slide.
+      const hasStayed = place === index && isOwnText[place] && remembered.text === appearanceOf(slide).text
+      return hasStayed ? Math.max(alike, SAME_PLACE_AND_TEXT) : alike
+    })
     // What is most like a slide that is still there was copied from it, however much it is like one that is gone.
     const most = Math.max(...likenesses)
     const nearest = [...likenesses.keys()].filter((place) => likenesses[place] === most)

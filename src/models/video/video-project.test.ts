@@ -183,6 +183,12 @@ describe('a shot belongs to its slide', () => {
     { why: 'deleted photos', before: photos, now: photos.slice(1), gives: ['0:2', '1:3', '2:4'] },
     { why: 'deleted among equal texts', before: twins, now: twins.slice(1), gives: ['0:2', '1:3', '2:4'] },
     {
+      why: 'photos swapped between slides that say nearly the same',
+      before: [photo('a', 'Fehler beim Kaffee: Mühle'), photo('b', 'Fehler beim Kaffee: Wasser')],
+      now: [photo('b', 'Fehler beim Kaffee: Mühle'), photo('a', 'Fehler beim Kaffee: Wasser')],
+      gives: ['0:1', '1:2'],
+    },
+    {
       why: 'one corrected, the one before it deleted',
       before: texts,
       now: [first, corrected, last],
