@@ -183,6 +183,15 @@ describe('a shot belongs to its slide', () => {
     { why: 'deleted photos', before: photos, now: photos.slice(1), gives: ['0:2', '1:3', '2:4'] },
     { why: 'deleted among equal texts', before: twins, now: twins.slice(1), gives: ['0:2', '1:3', '2:4'] },
     {
+      why: 'photos swapped between slides that say nearly the same, and one of them corrected',
+      before: [
+        photo('a', 'Fehler beim Kaffee: falsche Müle'),
+        photo('b', 'Fehler beim Kaffee: altes Wasser'),
+      ],
+      now: [photo('b', 'Fehler beim Kaffee: falsche Mühle'), photo('a', 'Fehler beim Kaffee: altes Wasser')],
+      gives: ['0:1', '1:2'],
+    },
+    {
       why: 'one corrected, the one before it deleted',
       before: texts,
       now: [first, corrected, last],
