@@ -437,6 +437,9 @@ test('another post with the same caption, which the platform did not name, is no
   room.claim(room.publisher.desktopResume(post.publicationId, resume))
   views = start()
   expect(await views.findPostedByHand(post, 'tiktok')).toBeUndefined()
+  // Nor does it hide one that was.
+  const url = postOnPlatform('content')
+  expect(await views.findPostedByHand(post, 'tiktok')).toMatchObject({ signal: 'verified-post', url })
 }, 30_000)
 
 test.each([

@@ -403,11 +403,14 @@ export function createConfirmationViews(options: ConfirmationOptions): Confirmat
       const publications = await listAllPublications()
       // This run has begun since.
       const createdAfter = missingSince(publication, platform) - CLOCK_TOLERANCE_MS
-      // One of these may be what shows there, unless it was settled before.
+      // What was settled before is older than anything that is looked for.
       const isOlder = ({ channels }: Publication) =>
         Date.parse(channels[platform]?.updatedAt ?? '') < createdAfter
-      const twins = namelessTwins(publications, publication, platform, { isWhole: true })
-      if (!twins.every(isOlder)) return undefined
+      const twins = namelessTwins(publications, publication, platform, { isWhole: true }).filter(
+        (post) => !isOlder(post),
+      )
+      // An unclear one may be what shows there, or may not. Those that are surely out are counted below.
+      if (twins.some(({ channels }) => channels[platform]?.status !== 'published')) return undefined
       const { account, caption, profileId } = scopeOf(publication, platform)
       const post = {
         platform,
@@ -420,11 +423,11 @@ export function createConfirmationViews(options: ConfirmationOptions): Confirmat
         // One look: it has had its time to show.
         timeoutMs: 0,
       }
-      const before = copiedBefore(publications, publication, platform)
+      const before = twins.length + copiedBefore(publications, publication, platform)
       const found = await withReader({ profileId, workspaceId, platform, account }, async (page) => {
         const newest = await readBackPublishedPost(page, post)
         const known = [...post.known]
-        // Those before it went out first: it is there only if there is one more than they can be.
+        // It is there only if there is one more than the others can be.
         for (let last = newest, left = before; last && left > 0; left--) {
           known.push(last.url)
           last = await readBackPublishedPost(page, { ...post, known })
