@@ -433,8 +433,28 @@ test('a planned post that its owner wants now after all keeps its time until it 
   post(other, 'tiktok')
   // Whoever doesn't know of its time doesn't mean to give it up.
   expect(() => room.publisher.desktopStart(id, wish)).toThrow('schon geplant')
+  const { put } = room.store
+  const disk = vi.spyOn(room.store, 'put').mockImplementationOnce(put)
+  disk.mockImplementation(() => {
+    throw new Error('full')
+  })
+  expect(sendNow).toThrow('full')
+  disk.mockRestore()
+  expect(room.store.get('publication', id)).toMatchObject({ status: 'scheduled', scheduledAt, reviewToken })
   expect(sendNow().channels).toEqual(['instagram', 'tiktok'])
   expect(room.store.get('publication', id)).toMatchObject({ status: 'publishing', scheduledAt: null })
+})
+
+test('whoever wants a planned post now, and takes it off the plan before it is claimed, has it stay', async () => {
+  const { id, ...ready } = await prepare()
+  const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
+  room.publisher.schedule(id, { reviewToken: ready.reviewToken, scheduledAt, mode: 'auto-at-slot' })
+  const { reviewToken } = await prepare()
+  room.publisher.cancel(id)
+  const wish = { workspaceId: 'main', reviewToken, confirm: CONFIRMATIONS.publish, accountTargets: accounts }
+  expect(() => room.publisher.desktopStart(id, { ...wish, isBeforeItsTime: true })).toThrow(
+    'nicht freigegeben',
+  )
 })
 
 test('a new version that was reviewed waits on while an earlier one is sent again, and refused', async () => {

@@ -377,12 +377,19 @@ export function createPublisher({
   /** Its owner may want a planned post now after all. If it can't be sent, it keeps its time. */
   function desktopStart(id: string, input: JsonRecord = {}): DesktopClaim {
     const planned = input.isBeforeItsTime === true ? publications.findOwn(id, input.workspaceId) : null
+    // It was taken off the plan while its accounts were checked.
+    if (planned?.status === 'ready' && !planned.scheduledAt) {
+      throw new AppError('Die konkrete Veröffentlichung wurde nicht freigegeben.')
+    }
     if (planned?.status !== 'scheduled') return startReady(id, input)
-    cancel(id, input)
+    const { busy } = queue
     try {
-      return startReady(id, input)
+      return store.transaction(() => {
+        publications.save({ ...planned, status: 'ready', scheduledAt: null })
+        return startReady(id, input)
+      })
     } catch (refusal) {
-      publications.save(planned)
+      queue.busy = busy
       throw refusal
     }
   }

@@ -598,6 +598,8 @@ export class PublisherWorld {
       }
       return
     }
+    const isPlanned = publication.status === 'scheduled'
+    if (isPlanned && this.chance(0.3)) return this.sendBeforeItsTime(publication, door)
     const step = this.pick([...offered, 'edit', 'prepare', 'connect', 'plan for both accounts'] as const)
     if (step === 'plan for both accounts')
       return this.planForBoth(this.pick(['tiktok', 'instagram'] as const))
@@ -1111,6 +1113,8 @@ export class PublisherWorld {
     const isBusy = this.outbox.length > 0 || this.isSending
     if (isBusy) throw new AppError('Ein Ergebnis wird noch gespeichert.', { code: 'publisher-busy' })
     const claim = await this.ask('claim', (publisher) => publisher.desktopStart(id, release))
+    if (release.isBeforeItsTime && this.lifted.has(id))
+      throw new Wrong('a post goes out after it was taken off the plan')
     if (this.isPresent(id)) this.sentAsShown.add(id)
     else this.sentAsShown.delete(id)
     await this.youtube.services.enqueue(id)
@@ -1131,16 +1135,33 @@ export class PublisherWorld {
   }
 
   /** False when the service refuses it for good. */
-  private async publish(publication: Listed): Promise<boolean> {
+  private async publish(publication: Listed, release = sendRequest(publication, 'main')): Promise<boolean> {
     const { id } = publication
     this.say(`publish ${id.slice(0, 4)}`)
     try {
-      await this.run(await this.claim(id, sendRequest(publication, 'main')))
+      await this.run(await this.claim(id, release))
       return true
     } catch (error) {
       if (error instanceof Wrong || messageOf(error).includes('stuck')) throw error
       this.say(`  refused: ${messageOf(error)}`)
       return error instanceof Lost || error instanceof Killed || (error as AppError).code === 'publisher-busy'
+    }
+  }
+
+  /** Its owner wants a planned post now after all. Whoever has just reviewed it has its token. */
+  private async sendBeforeItsTime({ id }: Listed, door: Door = 'computer'): Promise<void> {
+    const reviewed = this.store.get<StoredPublication>('publication', id) as Listed
+    const release = { ...sendRequest(reviewed, 'main'), isBeforeItsTime: true }
+    this.say(`${id.slice(0, 4)} is wanted before its time, on the ${door}`)
+    if (door === 'computer' && !this.isSending) {
+      await this.publish(reviewed, release)
+    } else if (door === 'computer') {
+      await this.request(door, `publications/${id}/desktop-start`, release)
+    } else {
+      await this.openComputer()
+      const order = { requestId: randomUUID(), method: 'publishPublication', payload: release }
+      await this.request(door, 'mobile-commands', order)
+      await this.servePhone()
     }
   }
 
@@ -1358,6 +1379,7 @@ export class PublisherWorld {
       return this.take(running, 'stop')
     }
     const planned = publications.find(({ status }) => status === 'scheduled')
+    if (planned && this.chance(0.3)) return this.sendBeforeItsTime(planned)
     if (planned) return this.chance(0.5) && this.takeOffered(planned, 'cancel')
     const postOf = (publication: Listed) => this.existing(channel, publication.id)
     const stateIn = ({ channels }: Listed) => channels[channel]?.status
