@@ -79,11 +79,11 @@ test.for([
 test.for([
   [
     true,
-    'Stopp!|nee, die andere|Ach nein, nur Slide 2|ach ne|Moment, nicht die|ok, warte|oh no, only slide 2|Hold on|doch lieber auf Englisch|Ich meinte Slide 3|sorry, I meant slide 3|Actually, make it 5|Vergiss es|Vergiss das, es war nicht so gemeint|never mind',
+    'Stopp!|Bitte stopp|please stop|Hey, hör auf!|nee, die andere|Ach nein, nur Slide 2|ach ne|Moment, nicht die|ok, warte|oh no, only slide 2|Hold on|doch lieber auf Englisch|Ich meinte Slide 3|sorry, I meant slide 3|Actually, make it 5|Vergiss es|Vergiss das, es war nicht so gemeint|never mind',
   ],
   [
     false,
-    'und noch eins|Ach ja, und Slide 4 auch|ok|Vergiss nicht das Logo|no problem|Momentan sind es 5 Slides|Netter Text!|Oh, schön|ja, danke|Now slide 3|Ok, vergiss das Logo nicht!|Nicht die Hashtags vergessen|Actually, great|Actually also add one on prices',
+    'und noch eins|Ach ja, und Slide 4 auch|ok|Vergiss nicht das Logo|no problem|Momentan sind es 5 Slides|Netter Text!|Oh, schön|ja, danke|Now slide 3|Ok, vergiss das Logo nicht!|Nicht die Hashtags vergessen|Actually, great|Actually also add one on prices|Actually, can you also fix slide 3|no rush|Bitte vergiss das Logo nicht|bitte noch eins',
   ],
 ] as const)('whether somebody objects to what is being done (%s): %s', ([isObjection, texts]) => {
   expect(texts.split('|').filter((said) => objects(said) !== isObjection)).toEqual([])

@@ -65,13 +65,13 @@ export function saidAnswer(said: string, question?: QuestionWords): 'yes' | 'no'
   return has(THANKS) && isAll([THANKS, ACCEPTS, BESIDE]) ? 'thanks' : null
 }
 
-/** What comes before it, as in "ach nein" and "ok, stopp". */
-const SIGHS = /^(?:(?:ach|oh|äh|ups|oops|sorry|ok(?:ay)?|ja|yes)[\s,.!…]+)+/i
+/** What comes before it, as in "ach nein" and "bitte stopp". */
+const SIGHS = /^(?:(?:ach|oh|äh|hm+|hey|ups|oops|sorry|bitte|please|ok(?:ay)?|ja|yes)[\s,.!…]+)+/i
 /** "Actually, great" and "vergiss das Logo nicht" want the rest, too. */
 const GOES_ON =
-  /^(?:actually,? (?:also|great|good|nice|perfect)|vergiss [^,.]+ nicht|nicht [^,.]+ vergessen)(?![\wäöüß])/i
+  /^(?:actually,? (?:(?:can|could) you also|also|great|good|nice|perfect)|vergiss [^,.]+ nicht|nicht [^,.]+ vergessen)(?![\wäöüß])/i
 const OBJECTS =
-  /^(?:stopp?|halt|abbrechen|cancel|warte?|wait|moment|hold on|hang on|nein|nee?|nö|no(?! problem| worries)|not th(?:at|e)|actually|i meant?|ich mein(?:t?e)?|(?:doch )?lieber|doch nicht|(?:nicht|lass) (?:die|das|den|mal|es)|vergiss (?:es|das)|forget (?:it|that)|never ?mind)(?![\wäöüß])/i
+  /^(?:stopp?|halt|abbrechen|cancel|hör auf|aufhören|warte?|wait|moment|hold on|hang on|nein|nee?|nö|no(?! problem| worries| rush| hurry)|not th(?:at|e)|actually|i meant?|ich mein(?:t?e)?|(?:doch )?lieber|doch nicht|(?:nicht|lass) (?:die|das|den|mal|es)|vergiss (?:es|das)|forget (?:it|that)|never ?mind)(?![\wäöüß])/i
 
 /** Whether somebody wants something else than what is being done, or nothing of it. */
 export function objects(said: string): boolean {
