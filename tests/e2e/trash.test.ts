@@ -130,11 +130,13 @@ test('a post that another window removes for good holds up none of the others', 
   await inDialog(page, 'Cancel').click()
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   await page.getByRole('button', { name: 'Permanently remove selection' }).click()
-  await page.getByText('3 local publications').waitFor()
+  // The dialog that was closed fades out for a moment.
+  const asked = page.getByRole('dialog')
+  await asked.getByText('3 local publications').waitFor()
   const purge = (id: string) =>
     service.request('/api/publications/purge', { body: { ids: [id], confirm: CONFIRMATIONS.purge } })
   await purge(ids[0])
-  await page.getByText('2 local publications').waitFor()
+  await asked.getByText('2 local publications').waitFor()
   await reader.getByText('This post no longer exists.').waitFor()
   const removeOne = async (route: Route) => {
     await purge(ids[1])
