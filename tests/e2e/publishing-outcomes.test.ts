@@ -391,7 +391,12 @@ test('whoever corrects an unclear post hears at once when it is found, and sends
 test('whoever sends the slideshow elsewhere goes on when an earlier post of it is found, until they choose its channel', async () => {
   const title = 'Buckwheat is no wheat'
   const { post } = await makePost(service, title, { sent: { tiktok: 'published', instagram: 'unclear' } })
-  const { id, workspaceId, fingerprint } = post as ListedPublication
+  const { id, draftId, workspaceId, fingerprint } = post as ListedPublication
+  // One that is still written by itself comes late, and takes back what was confirmed before.
+  const edit = { instagram: 'Buckwheat flowers for a month, and each flower lasts for a day.' }
+  expect(await service.request(`/api/drafts/${draftId}/publish-copy`, { body: { edit } })).toMatchObject({
+    status: 200,
+  })
   await openDraft(page, title)
   await (await chooseText(page, 'Heading')).fill('Buckwheat is no grain')
   await button(/^Publish(?!ed)/)
