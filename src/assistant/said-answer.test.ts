@@ -79,7 +79,7 @@ test.for([
 test.for([
   [
     true,
-    'Stopp!|Bitte stopp|please stop|Hey, hör auf!|nee, die andere|Ach nein, nur Slide 2|ach ne|Moment, nicht die|ok, warte|oh no, only slide 2|Hold on|doch lieber auf Englisch|Ich meinte Slide 3|sorry, I meant slide 3|Actually, make it 5|Vergiss es|Vergiss das, es war nicht so gemeint|never mind',
+    'Stopp!|Bitte stopp|please stop|Bitte nicht!|please don’t|nope|jetzt stopp|Hey, hör auf!|nee, die andere|Ach nein, nur Slide 2|ach ne|Moment, nicht die|ok, warte|oh no, only slide 2|Hold on|doch lieber auf Englisch|Ich meinte Slide 3|sorry, I meant slide 3|Actually, make it 5|Vergiss es|Vergiss das, es war nicht so gemeint|never mind',
   ],
   [
     false,

@@ -75,6 +75,8 @@ const OBJECTS =
 
 /** Whether somebody wants something else than what is being done, or nothing of it. */
 export function objects(said: string): boolean {
+  const answer = saidAnswer(said)
+  if (answer === 'no' || answer === 'stop') return true
   const words = said.replace(SIGHS, '')
   return OBJECTS.test(words) && !GOES_ON.test(words)
 }

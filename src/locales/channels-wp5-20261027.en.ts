@@ -160,6 +160,7 @@ export default {
   'Ein Short allein lässt sich nicht planen. Nimm TikTok oder Instagram dazu, oder sende ihn jetzt.': 'A Short can’t be scheduled on its own. Add TikTok or Instagram, or send it now.',
   'Weitere Kanäle lassen sich nicht planen, nur gleich senden.': 'Posts to these channels can’t be scheduled, only sent now.',
   'Was noch nicht unterwegs ist, wird dann nicht gesendet. Deine Texte bleiben gespeichert.': 'What isn’t on its way yet won’t be sent. Your texts stay saved.',
+  'Was noch nicht unterwegs ist, wird dann nicht gesendet. Dein geplanter Beitrag behält aber seine Zeit. Deine Texte bleiben gespeichert.': 'What isn’t on its way yet won’t be sent. But your scheduled post keeps its time. Your texts stay saved.',
   'Weiterlaufen lassen': 'Let it finish',
   'Ansehen': 'View',
   // results screen, numbers of the API channels

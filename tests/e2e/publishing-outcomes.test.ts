@@ -271,7 +271,17 @@ test('whoever wants a planned post now after all sends it unchanged, and it keep
   await button('Prepare a new post with the current draft').click()
   await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
   await button('Send now instead').press('Enter')
+  const answered = Promise.withResolvers<void>()
+  await page.route('**/api/publications', async (route) => {
+    if (route.request().method() === 'POST') await answered.promise
+    await route.fallback()
+  })
   await button('Send now').click()
+  // Whoever discards it now has it go out later all the same.
+  await page.keyboard.press('Escape')
+  await page.getByText('But your scheduled post keeps its time.').waitFor()
+  await button('Let it finish').click()
+  answered.resolve()
   await isHome()
   const posts = async () => {
     const { body } = await service.request('/api/publications')

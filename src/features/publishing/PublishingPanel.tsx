@@ -119,6 +119,8 @@ const SELECTION_LOST = 'Deine Auswahl und deine Häkchen gehen verloren. Deine T
 const GOES_WITHOUT =
   'Dein geplanter Beitrag geht mit den früheren Texten raus. Plane ihn hier neu, damit er die neuen bekommt. Sie bleiben gespeichert.'
 const REST_UNSENT = 'Was noch nicht unterwegs ist, wird dann nicht gesendet. Deine Texte bleiben gespeichert.'
+const REST_PLANNED =
+  'Was noch nicht unterwegs ist, wird dann nicht gesendet. Dein geplanter Beitrag behält aber seine Zeit. Deine Texte bleiben gespeichert.'
 
 const TEXTS_MISSING = 'Diesem Beitrag fehlt deine letzte Textänderung.'
 const sayTextsMissing = ({ tiktokTitle, title }: ListedPublication) =>
@@ -573,15 +575,11 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   }
   const whyNoPlan =
     !planning || canPlan ? '' : compose.video.youtube ? SHORT_ALONE : further.names && FURTHER_ALONE
-  const goesWithout = copy.editedNow
-    ? publications.find(
-        (post) =>
-          post.draftId === draftId &&
-          post.planned?.state === 'scheduled' &&
-          !isOutdated(post) &&
-          !hasTexts(post, compose),
-      )
-    : undefined
+  const planned = publications.filter(
+    (post) => post.draftId === draftId && post.planned?.state === 'scheduled' && !isOutdated(post),
+  )
+  const goesWithout = copy.editedNow ? planned.find((post) => !hasTexts(post, compose)) : undefined
+  const unsent = planned.length > 0 ? REST_PLANNED : REST_UNSENT
   const held = compose.held || isAllSent
   const lacking = compose.checklist.find(({ tone }) => tone !== 'warning')
   return (
@@ -593,7 +591,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
       parted
       dirty={hasOwnWork}
       saved={copy.saved && !isOnItsWay}
-      dirtyMessage={isOnItsWay ? REST_UNSENT : copy.problem || (goesWithout ? GOES_WITHOUT : SELECTION_LOST)}
+      dirtyMessage={isOnItsWay ? unsent : copy.problem || (goesWithout ? GOES_WITHOUT : SELECTION_LOST)}
       // Whoever spots a mistake now would take “Weiter bearbeiten” for the way to correct it, and it went out.
       keepLabel={isOnItsWay ? 'Weiterlaufen lassen' : undefined}
       onQuestion={question.toggle}

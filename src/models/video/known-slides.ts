@@ -82,11 +82,15 @@ const SAME_LOOK = 8
 /** More than a photo of another slide with nearly the same words. */
 const SAME_PLACE_AND_TEXT = 7
 
-function resemblance(known: Remembered, slide: unknown, alikeTexts: number, isOwnPicture: boolean): number {
+/** "Outfit 3" becomes "Outfit 2" once another one is deleted: a number tells the place, not the slide. */
+const withoutNumbers = (text: string) => text.replace(/\p{N}+/gu, '')
+
+function resemblance(known: Remembered, slide: unknown, isOwnPicture: boolean): number {
   if (known.text === undefined) return known.key === slideFingerprint(slide) ? SAME_LOOK : 0
   const now = appearanceOf(slide)
   if (known.look === now.look) return SAME_LOOK
-  return (alikeTexts >= 0.5 ? 4 * alikeTexts : 0) + (isOwnPicture && known.picture === now.picture ? 2 : 0)
+  const alike = known.text && now.text ? likeness(known.text, now.text) : 0
+  return (alike >= 0.5 ? 4 * alike : 0) + (isOwnPicture && known.picture === now.picture ? 2 : 0)
 }
 
 /** For every slide, its place among the remembered ones; -1 for a new one. */
@@ -104,13 +108,13 @@ export function findSlides(
   const pairs = slides.flatMap((slide, index) => {
     const { text } = appearanceOf(slide)
     const texts = Array.from(known, (remembered) =>
-      remembered?.text && text ? likeness(remembered.text, text) : 0,
+      remembered?.text && text ? likeness(withoutNumbers(remembered.text), withoutNumbers(text)) : 0,
     )
     // Whoever swaps two photos has moved no slide: it still says what was said there, and nowhere else.
     const hasStayed =
       texts[index]! >= 0.5 && texts.every((other, place) => place === index || other < texts[index]!)
     const likenesses = Array.from(known, (remembered, place) => {
-      const alike = remembered ? resemblance(remembered, slide, texts[place]!, isOwn[place]!) : 0
+      const alike = remembered ? resemblance(remembered, slide, isOwn[place]!) : 0
       return hasStayed && place === index ? Math.max(alike, SAME_PLACE_AND_TEXT) : alike
     })
     // What is most like a slide that is still there was copied from it, however much it is like one that is gone.

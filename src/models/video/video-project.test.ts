@@ -192,6 +192,12 @@ describe('a shot belongs to its slide', () => {
       gives: ['0:1', '1:2'],
     },
     {
+      why: 'one deleted, the last one moved to the front, and all numbered anew',
+      before: ['a', 'b', 'c', 'd'].map((name, index) => photo(name, `Mein Outfit Nummer ${index + 1}`)),
+      now: ['d', 'b', 'c'].map((name, index) => photo(name, `Mein Outfit Nummer ${index + 1}`)),
+      gives: ['1:2', '2:3', '0:4'],
+    },
+    {
       why: 'one corrected, the one before it deleted',
       before: texts,
       now: [first, corrected, last],
