@@ -126,7 +126,9 @@ test('photos that are uploaded for a new automation don’t go out with another 
   await page.getByRole('button', { name: /Look/ }).click()
   await page.getByRole('radio', { name: 'Eigene Fotos' }).click()
   await expect.element(page.getByRole('list', { name: 'Gewählte Bilder' })).toBeVisible()
-  const service = vi.fn(async (_address: string) => Response.json({ id: 'ic-new', url: '/api/vault/new.jpg' }))
+  const service = vi.fn(async (_address: string) =>
+    Response.json({ id: 'ic-new', url: '/api/vault/new.jpg' }),
+  )
   vi.stubGlobal('fetch', service)
   const chooser = document.querySelector('.automation-step input[type="file"]')!
   await userEvent.upload(chooser, new File(['photo'], 'new.jpg', { type: 'image/jpeg' }))
