@@ -12,6 +12,7 @@ import { Button } from '../../../kit/Button.tsx'
 import { keepFocusInPlace } from '../../../kit/floating/lost-focus.ts'
 import { ignoreStrayPresses } from '../../../kit/stray-presses.ts'
 import type { ImageCollection } from '../../../models/collections/image-collection.ts'
+import type { ListedAutomation } from '../../../models/planning/automation-views.ts'
 import type { PostingRhythm } from '../../../models/planning/posting-rhythm.ts'
 import { AutomationCard } from './AutomationCard.tsx'
 import { AutomationEditor } from './AutomationEditor.tsx'
@@ -26,6 +27,7 @@ async function openEditor(
   setup: object = { preferences: { textProvider: 'openai', imageProvider: 'openai' } },
   rhythms: PostingRhythm[] = [],
   collections: ImageCollection[] = [],
+  automations: ListedAutomation[] = [],
 ) {
   vi.stubGlobal('fetch', async (address: string) =>
     Response.json(String(address).includes('ai/providers') ? setup : { configured, statuses: {} }),
@@ -39,7 +41,7 @@ async function openEditor(
   })
   const initial = { ...defaults, ...change }
   const onClose = vi.fn()
-  const none = { collections, formats: [], rhythms, nextTopic: null, automationId: null }
+  const none = { collections, automations, formats: [], rhythms, nextTopic: null, automationId: null }
   const unused = { onSaved() {}, onRhythmSaved() {}, onEditTimes() {}, onOpenDraft() {} }
   const reads = { readState: async () => null, reloadCollections: async () => {} }
   await render(<AutomationEditor {...none} {...unused} {...reads} initial={initial} onClose={onClose} />)
@@ -113,6 +115,25 @@ test('the first slide and the others keep their own photos when some are added, 
   await expect.poll(() => String(stored.mock.lastCall?.[0])).toContain('ic-Cover/add')
   await expect.element(page.getByRole('button', { name: /Fotos hierher ziehen/ })).toBeEnabled()
   await expect.element(rest).toBeChecked()
+})
+
+test('photos that are uploaded for a new automation don’t go out with another one', async () => {
+  const items = [{ id: 'im-1', url: '/api/vault/sea.jpg', source: 'upload' }]
+  const collections = [{ id: 'ic-sea', name: 'Meer', items }] as ImageCollection[]
+  const other = { id: 'au-sea', collections: { hook: 'ic-sea', body: 'ic-sea' } }
+  const automations = [{ ...other, channels: [], schedule: {} }] as unknown as ListedAutomation[]
+  await openEditor({}, {}, undefined, [], collections, automations)
+  await page.getByRole('button', { name: /Look/ }).click()
+  await page.getByRole('radio', { name: 'Eigene Fotos' }).click()
+  await expect.element(page.getByRole('list', { name: 'Gewählte Bilder' })).toBeVisible()
+  const service = vi.fn(async (_address: string) =>
+    Response.json({ id: 'ic-new', url: '/api/vault/new.jpg' }),
+  )
+  vi.stubGlobal('fetch', service)
+  const chooser = document.querySelector('.automation-step input[type="file"]')!
+  await userEvent.upload(chooser, new File(['photo'], 'new.jpg', { type: 'image/jpeg' }))
+  await expect.poll(() => String(service.mock.lastCall?.[0])).toMatch(/collections\/.*add/)
+  expect(String(service.mock.lastCall?.[0])).toContain('ic-new/add')
 })
 
 test('whoever goes back to the photos of the template while their own are uploaded keeps those of the template', async () => {

@@ -310,7 +310,7 @@ function PinterestSource({
 
 function UploadSource({ editor, collections, reloadCollections }: Omit<LookStepProps, 'formats'>) {
   const { t } = useLocale()
-  const { value, takeUploaded, setProblem } = editor
+  const { value, isOfAnother, takeUploaded, setProblem } = editor
   const chooser = useRef<HTMLInputElement>(null)
   const [isUploading, setIsUploading] = useState(false)
 
@@ -319,8 +319,9 @@ function UploadSource({ editor, collections, reloadCollections }: Omit<LookStepP
     setIsUploading(true)
     setProblem('')
     try {
-      const isOwn = value.images === 'collection' && backgroundSourceOf(value, collections) === 'upload'
-      const id = isOwn && value.collections?.hook
+      const isUploaded = value.images === 'collection' && backgroundSourceOf(value, collections) === 'upload'
+      const shown = (isUploaded && value.collections?.hook) || ''
+      const id = isOfAnother(shown) ? '' : shown
       const newName = t('Eigene Fotos · {name}', { name: value.name || t('Automation') }).slice(0, 80)
       const photos = await collectPhotos(files, id ? { id } : { newName })
       if (photos.collectionId) {

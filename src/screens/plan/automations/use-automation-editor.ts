@@ -89,6 +89,8 @@ function useTopics(list: readonly string[], id: string | null) {
 }
 
 type ChosenPhotos = Pick<AutomationInput, 'images' | 'collections'>
+const linksTo = ({ collections }: Pick<AutomationInput, 'collections'>, id: string) =>
+  collections?.hook === id || collections?.body === id
 const TEMPLATE_PHOTOS: ChosenPhotos = { images: 'starter', collections: null }
 
 /** What needs no new photos, which only the computer keeps. */
@@ -297,6 +299,10 @@ export function useAutomationEditor({
       if (photos) change(photos)
       return photos !== undefined
     },
+    /** Another automation's photos were only proposed here: what is added for this one must not go out with that one. */
+    isOfAnother: (collectionId: string): boolean =>
+      !linksTo(initial, collectionId) &&
+      (automations ?? []).some((other) => other.id !== savedId && linksTo(other, collectionId)),
     /** Whoever has chosen another source while they were uploaded keeps that, and finds them on the way back. */
     takeUploaded(photos: ChosenPhotos): void {
       if (shownSource.current === 'upload') change(photos)
