@@ -313,6 +313,34 @@ test('whoever takes a new plan back keeps the words of the storyboard that it wa
   expect(service.paths).not.toContain('/api/storyboards/board/discard')
 })
 
+test('whoever goes back to the earlier storyboard keeps what another window wrote there while the new one was planned', async () => {
+  const earlier = { id: 'earlier', updatedAt: '0', brief, slides: [card('a', 'One'), card('b', 'Two')] }
+  const elsewhere = { ...earlier, updatedAt: '1', slides: [card('a', 'One'), card('b', 'From elsewhere')] }
+  const saved: unknown[] = []
+  vi.stubGlobal('fetch', async ({ pathname }: URL, { body }: RequestInit = {}) => {
+    if (pathname.endsWith('/earlier') && body) saved.push(body)
+    const storyboard = pathname.includes('earlier') ? elsewhere : { ...earlier, id: 'newer' }
+    return Response.json({ storyboard })
+  })
+  let takeBack = () => {}
+  const session = createStoryboardSession({
+    kind: 'create',
+    brief,
+    record: earlier as unknown as PublicStoryboard,
+    options: {},
+    onBuild: async () => {},
+    onReplaced: (offered) => {
+      takeBack = offered
+    },
+  })
+  session.setBrief({ tone: 'calm' })
+  await session.plan()
+  takeBack()
+  await vi.runAllTimersAsync()
+  expect(session.getState().cards.map(({ title }) => title)).toEqual(['One', 'From elsewhere'])
+  expect(saved).toEqual([])
+})
+
 test('what is added to the brief while a plan is written stays there', async () => {
   const { session } = openStoryboard()
   session.setBrief({ tone: 'calm' })

@@ -371,8 +371,10 @@ export function createStoryboardSession({
     })
     if (!stored) return
     const replaced = state
-    const saving = areSameCards(stored.slides, last.cards) ? 'saved' : 'pending'
-    update({ record: stored, cards: last.cards, brief: stored.brief, saving })
+    // Another window may have written on it while the new one was planned.
+    const cards = joinCards({ base: last.record.slides, mine: last.cards, theirs: stored.slides })
+    const saving = areSameCards(stored.slides, cards) ? 'saved' : 'pending'
+    update({ record: stored, cards, brief: stored.brief, saving })
     show()
     putAside(replaced, true)
   }
