@@ -9,16 +9,13 @@ export function stillOrnaments(): void {
 }
 
 /**
- * All other motion lasts as long as ever, but shows its end at once: each picture takes some 20 ms of computing. Only what
- * changes its looks under the pointer takes no time, since every press does that twice.
+ * Whatever moves takes as long as ever, but shows its end at once, so that a press finds it there. Only what changes its
+ * looks under the pointer takes no time, since every press does that twice. Both say so by name: a rule for every element
+ * made each of them cost a third more to style.
  */
 export function drawOnlyEnds(): void {
   const sheet = new CSSStyleSheet()
-  sheet.replaceSync(`:root { --time-hover: 0s !important }
-  *, ::before, ::after {
-    animation-timing-function: step-start !important;
-    transition-timing-function: step-start !important;
-  }`)
+  sheet.replaceSync(':root { --time-hover: 0s !important; --ease: step-start !important }')
   document.adoptedStyleSheets.push(sheet)
 }
 
