@@ -252,14 +252,16 @@ export function createAutomationGenerator(options: GeneratorOptions) {
       slides = await legible(filled.slides, slides)
     }
     // Edited or gone on with meanwhile: the next look fills what is still missing then.
+    const current = store.get<Draft>('draft', draft.id)
     const isChanged =
-      store.get<Draft>('draft', draft.id)?.updatedAt !== draft.updatedAt ||
+      current?.updatedAt !== draft.updatedAt ||
       store.get<CreationJob>('adaptation-job', job.id)?.updatedAt !== job.updatedAt
-    if (isChanged) return null
+    if (!current || isChanged) return null
     store.transaction(() => {
       const at = now()
+      // Whoever put it in the trash meanwhile didn't change its time.
       store.put('draft', {
-        ...draft,
+        ...current,
         slides,
         automation: draft.automation ?? tagFor(run, job),
         updatedAt: at,

@@ -888,7 +888,18 @@ test('whoever goes on with pictures while the keychain is locked hears so, and g
   expect(store.get<{ slides: Slide[] }>('draft', 'd')?.slides[0]?.image).toBe('')
 })
 
-test('words that are typed while photos are chosen for the gaps stay', async () => {
+test.each([
+  {
+    done: 'what is typed',
+    change: { slides: [slide('Meine Worte', '')], updatedAt: 'later' },
+    kept: { slides: [{ title: 'Meine Worte', image: '/media/new.jpg' }] },
+  },
+  {
+    done: 'the trash that a slideshow is put in',
+    change: { trashedAt: 'later' },
+    kept: { trashedAt: 'later' },
+  },
+])('$done while photos are chosen for the gaps stays', async ({ change, kept }) => {
   saveAutomation({ images: 'ai', schedule: { times: ['09:00'] } })
   server.schedulePass()
   await server.processPass()
@@ -896,14 +907,12 @@ test('words that are typed while photos are chosen for the gaps stay', async () 
   store.put('draft', draft)
   store.put('adaptation-job', { id: 'job', status: 'needsReview', draftId: 'd', imageLimit: {} })
   legible.mockImplementationOnce(async (slides) => {
-    store.put('draft', { ...draft, slides: [slide('Meine Worte', '')], updatedAt: 'later' })
+    store.put('draft', { ...draft, ...change })
     return [...slides]
   })
   await server.processPass()
   await server.processPass()
-  expect(store.get('draft', 'd')).toMatchObject({
-    slides: [{ title: 'Meine Worte', image: '/media/new.jpg' }],
-  })
+  expect(store.get('draft', 'd')).toMatchObject(kept)
   expect(runsOf()).toMatchObject([{ state: 'ready' }])
 })
 
