@@ -1247,6 +1247,12 @@ test('whoever has automatic posting switched off or on gets just that, on only a
   answers['/api/automations/a1/update'] = () => automation
   const [manual] = await run([['automation.update', { id: 'a1', autopilot: false }]], () => true)
   expect(manual).toMatchObject({ ok: true, text: goOut })
+  // Whoever signs in again sends that one, too.
+  const lastError = { code: 'reauth', preUpload: true }
+  const held = { draftId: 'd1', state: 'failed', slotAt: new Date().toISOString(), history: [], lastError }
+  answers['/api/schedule'] = () => ({ jobs: [held], rhythms: [] })
+  const [waiting] = await run([['automation.pause', { id: 'a1' }]], () => true)
+  expect(waiting).toMatchObject({ ok: true, text: goOut })
   answers['/api/schedule'] = () => ({ jobs: [], rhythms: [] })
   sent = []
   const [also] = await run([['automation.update', { id: 'a1', paused: true }]], () => true)

@@ -17,6 +17,5 @@ const texts: Readonly<Record<string, string>> = {
   'Geplant. Der Short aus dem früheren Termin hat jetzt keinen Termin mehr.': 'Scheduled. The Short from the earlier slot has no time any more.',
   'Diese Automationen verwenden sie und nehmen ohne eine andere Sammlung danach die Fotos der Vorlage:': 'These automations use it. Without another collection, they will take the photos of their template:',
   'Diese Automationen verwenden sie und machen ohne eine andere Vorlage keine Entwürfe mehr:': 'These automations use it. Without another template, they will make no more drafts:',
-  'Ihre geplanten Beiträge bleiben im Kalender und gehen zu ihrem Termin raus.': 'Its scheduled posts stay on the calendar and go out at their time.',
 }
 export default texts

@@ -121,7 +121,7 @@ export function AutomationCard(props: AutomationCardProps): JSX.Element {
           {asksToDelete && props.hasPlannedPosts && (
             <p className="automation-line" data-tone="warn" role="status">
               <Icon icon={TriangleAlert} size={14} />
-              {t('Ihre geplanten Beiträge bleiben im Kalender und gehen zu ihrem Termin raus.')}
+              {t('Bereits geplante Beiträge gehen noch raus, bis du ihren Termin unter Planen aufhebst.')}
             </p>
           )}
           {problem && (
