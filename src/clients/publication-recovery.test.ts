@@ -83,6 +83,21 @@ test('a channel whose post was deleted has its post again once a new one brought
   expect([isThere('blocked'), isThere('published')]).toEqual([false, true])
 })
 
+const refusedShort = { status: 'failed', retry: true, failurePhase: 'before-upload' }
+const unclear = { tiktok: { status: 'uncertain', autoConfirm: { status: 'stopped' } } }
+const sentAgain = { youtube: { status: 'published', providerVideoId: 'v' }, channels: { tiktok: proven } }
+test.each([
+  ['a refused Short', 'youtube', { youtube: refusedShort, takenChannels: ['youtube'] }, true],
+  ['an unclear post', 'tiktok', { channels: unclear }, true],
+  // It may be there twice: its owner was asked to look.
+  ['an unclear post after it', 'tiktok', { channels: unclear, createdAt: '2026-12-01T11:00:00Z' }, false],
+])('beside one that brought the same slides, %s is called live where it is', (_, channel, fields, isLive) => {
+  const slides = { draftId: 'd', drawnHash: 'h', status: 'published' }
+  const post = aPublication({ ...slides, channels: {}, createdAt: '2026-12-01T09:00:00Z', ...fields })
+  const other = aPublication({ ...slides, id: 'p2', createdAt: '2026-12-01T10:00:00Z', ...sentAgain })
+  expect(isLiveElsewhere(post, channel, [other, post])).toBe(isLive)
+})
+
 test('YouTube gets the same slides a second time as little as the others, whatever music goes with them', () => {
   const draft = { draftId: 'd', drawnHash: 'h', accountTargets: {}, youtubeChannelId: 'UC1' }
   const taken = (status: string, post: Partial<ListedPublication> = {}) =>

@@ -5,7 +5,13 @@ import { refuseAfterSleep } from '../models/publishing/asked-hours-ago.ts'
 import { CONFIRMATIONS } from '../models/publishing/confirmations.ts'
 import { isStillOut } from '../models/publishing/deletion-state.ts'
 import type { ListedPublication } from '../models/publishing/listed-publication.ts'
-import { channelSteps, isOvertaken, type PostState, postState } from '../models/publishing/post-steps.ts'
+import {
+  channelSteps,
+  isOvertaken,
+  type PostState,
+  postState,
+  settledSince,
+} from '../models/publishing/post-steps.ts'
 import type { InstagramMediaType } from '../models/publishing/preview-targets.ts'
 import { isStoppedOnceMade } from '../models/publishing/publication-evidence.ts'
 import type { AccountTarget } from '../models/publishing/publication-types.ts'
@@ -167,13 +173,14 @@ const statesOn = (post: ListedPublication, channel: string, posts: readonly List
     postState({ ...one, trashedAt: null }, channel),
   )
 
-/** Whether another attempt has brought the slides to a channel that this one leaves out, or was deleted from. */
+/** Whether another attempt has brought the slides to a channel that this one left out or open, or was deleted from. */
 export const isLiveElsewhere = (
   post: ListedPublication,
   channel: string,
   posts: readonly ListedPublication[],
 ): boolean =>
-  ['inactive', 'historical'].includes(postState(post, channel)) &&
+  (['inactive', 'historical', 'posted'].includes(postState(post, channel)) ||
+    settledSince(post, posts).includes(channel)) &&
   statesOn(post, channel, posts).includes('confirmed')
 
 /** Whether a post may be out there without anybody knowing: posting again could double it. */
