@@ -27,9 +27,9 @@ export interface Visit {
   pending: Map<Request, number>
 }
 
-/** At these addresses several things are asked for, or handed over. */
+/** At these addresses several things are asked for, or handed over, such as the slides to rewrite, twelve at a time. */
 function wishIn(request: Request): string {
-  if (!/\/(mobile-commands|public-research|file)$/.test(request.url())) return ''
+  if (!/\/(mobile-commands|public-research|rewrite|file)$/.test(request.url())) return ''
   return ` ${(request.postData() ?? '').slice(0, 250).replace(/"(requestId|ageMs)":[^,}]*,?/g, '')}`
 }
 

@@ -12,6 +12,7 @@ import { FieldError } from '../../../kit/FieldError.tsx'
 import { FileDrop } from '../../../kit/FileDrop.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
 import { IconButton } from '../../../kit/IconButton.tsx'
+import { Spinner } from '../../../kit/Spinner.tsx'
 import { isUnseen } from '../../../kit/second-press.ts'
 import type { ActivityRow } from '../../../kit/status/activity-rows.ts'
 import { StatusProgress } from '../../../kit/status/StatusProgress.tsx'
@@ -240,7 +241,7 @@ function CutOutMaker({ prepare, onDone }: { prepare: () => TakeSticker; onDone: 
         chooser={chooser}
         onFiles={([file]) => cutOutFile(file)}
       >
-        <Icon icon={ImageUp} size={16} />
+        {source === 'file' ? <Spinner size={16} /> : <Icon icon={ImageUp} size={16} />}
         {t(source === 'file' ? 'Wird freigestellt …' : 'Bild hierher ziehen')}
         <small>{t('oder auswählen · PNG, JPEG, WebP')}</small>
       </FileDrop>

@@ -97,8 +97,8 @@ const program = {
     let fiber = (container as unknown as Record<string, Fiber>)[key!]?.stateNode?.current
     while (fiber && !fiber.memoizedProps?.value?.setLocale) fiber = fiber.child
     fiber?.memoizedProps?.value?.setLocale?.(locale)
-    // English may have to be loaded first.
-    for (let tries = 0; tries < 150 && document.documentElement.lang !== locale; tries++) {
+    // English may have to be loaded first, which takes a busy computer many seconds.
+    for (let tries = 0; tries < 1000 && document.documentElement.lang !== locale; tries++) {
       await new Promise((done) => setTimeout(done, 20))
     }
   },
