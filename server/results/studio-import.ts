@@ -93,9 +93,11 @@ export function createStudioImport({
     const usual = usualAccount(workspaceId)
     /** While the account that the brand posts to can be read, no other one of the brand takes its place. */
     const isBeside =
-      earlier?.profileId === usual &&
+      earlier !== null &&
+      Boolean(usual) &&
+      earlier.profileId === usual &&
       profileId !== usual &&
-      ms - Date.parse(earlier?.lastImportAt ?? '') < MAX_READ_AGE_MS
+      ms - Date.parse(earlier.lastImportAt) < MAX_READ_AGE_MS
 
     store.transaction(
       () => {
