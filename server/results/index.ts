@@ -104,7 +104,10 @@ export function createResults({
     createResultsRoutes({
       state,
       sync,
-      importStudio: createStudioImport({ store, results, publications, detectBreakouts, now }),
+      importStudio: createStudioImport({
+        ...{ store, results, publications, detectBreakouts, now },
+        usualAccount: (id) => workspaceFor(id).channels?.tiktok,
+      }),
       recentBreakouts,
       thumbnail: createPostThumbnails({ store, now, fetchImpl }),
       workspaceFor,

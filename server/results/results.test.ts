@@ -609,6 +609,27 @@ test('numbers from the statistics page count as the account, and only for its ow
   expect((await room.ask('/api/results/tiktok-studio', tooMany)).body.code).toBe('invalid-rows')
 })
 
+test('of two TikTok accounts, results are those of the one that the brand posts to, while it can be read', async () => {
+  room.brand.channels = { tiktok: 'usual', instagram: null, youtube: null }
+  const accounts = { usual: ids.tiktok, second: '7300000000000000002' }
+  const read = async (profileId: keyof typeof accounts) => {
+    const platformId = accounts[profileId]
+    const url = `https://www.tiktok.com/@${profileId}/photo/${platformId}`
+    const rows = [{ platformId, url, caption: 'Quiet mornings', views: 1200 }]
+    await room.ask('/api/results/tiktok-studio', { handle: profileId, profileId, rows })
+    return (await postsNow()).map((post: ResultPost) => post.expectedHandle)
+  }
+  expect(await read('second')).toEqual(['second'])
+  expect(await read('usual')).toEqual(['usual'])
+  const { connectedAt } = (await room.ask('/api/results')).body.platforms.tiktok
+  room.clock.now += DAY_MS
+  expect(await read('second')).toEqual(['usual'])
+  await read('usual')
+  expect((await room.ask('/api/results')).body.platforms.tiktok).toMatchObject({ connectedAt, status: 'ok' })
+  room.clock.now += 3 * DAY_MS
+  expect(await read('second')).toEqual(['second'])
+})
+
 test.each([
   ['before it was renamed', 'loma'],
   ['under its new name', 'garden'],

@@ -2,6 +2,7 @@ import { AppError } from '../../src/models/core/app-error.ts'
 import { recordsOf } from '../../src/models/core/json.ts'
 import { oneLine, textForm } from '../../src/models/core/text.ts'
 import type { PostMetrics } from '../../src/models/results/result-types.ts'
+import { MAX_READ_AGE_MS } from '../../src/models/results/results-model.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import { type ListedPublication, measurablePosts } from './published-posts.ts'
 import {
@@ -22,6 +23,8 @@ interface StudioImportOptions {
   store: DocumentStore
   results: ResultStore
   publications: () => readonly ListedPublication[]
+  /** The profile of the account that the brand posts to. */
+  usualAccount: (workspaceId: string) => string | null | undefined
   /** Looks for posts that just began to do unusually well. */
   detectBreakouts: (workspaceId: string) => Promise<unknown>
   now: () => number
@@ -64,6 +67,7 @@ export function createStudioImport({
   store,
   results,
   publications,
+  usualAccount,
   detectBreakouts,
   now,
 }: StudioImportOptions) {
@@ -86,22 +90,32 @@ export function createStudioImport({
     const earlier = store.get<StudioConnection>('metric-studio', id)
     const login = store.get('metric-connection', id)
     const hasLogin = login !== null && login.status !== 'disconnected'
+    const usual = usualAccount(workspaceId)
+    /** While the account that the brand posts to can be read, no other one of the brand takes its place. */
+    const isBeside =
+      earlier !== null &&
+      Boolean(usual) &&
+      earlier.profileId === usual &&
+      profileId !== usual &&
+      ms - Date.parse(earlier.lastImportAt) < MAX_READ_AGE_MS
 
     store.transaction(
       () => {
-        store.put<StudioConnection>('metric-studio', {
-          id,
-          workspaceId,
-          platform: 'tiktok',
-          source: 'tiktok-studio',
-          status: 'connected',
-          accountId,
-          handle,
-          displayName: `@${handle}`,
-          profileId: textForm(profileId).slice(0, 100) || null,
-          connectedAt: (earlier?.accountId === accountId && earlier.connectedAt) || at,
-          lastImportAt: at,
-        })
+        if (!isBeside) {
+          store.put<StudioConnection>('metric-studio', {
+            id,
+            workspaceId,
+            platform: 'tiktok',
+            source: 'tiktok-studio',
+            status: 'connected',
+            accountId,
+            handle,
+            displayName: `@${handle}`,
+            profileId: textForm(profileId).slice(0, 100) || null,
+            connectedAt: (earlier?.accountId === accountId && earlier.connectedAt) || at,
+            lastImportAt: at,
+          })
+        }
         for (const { platformId, url, title, publishedAt, metrics } of kept.values()) {
           const observationId = `${id}:${accountId}:${platformId}`
           const known = store.get<MetricObservation>('metric-observation', observationId)
@@ -134,7 +148,7 @@ export function createStudioImport({
           { workspaceId, accountId, at: ms, provenance: 'tiktok-studio' },
         )
         // Beside a login of its own, this is no import of that account.
-        if (!hasLogin) {
+        if (!hasLogin && !isBeside) {
           const saved = kept.size
           const code = 'tiktok-studio'
           const whole = { limit: null, complete: false }

@@ -10,10 +10,11 @@ import type { Workspace } from '../../src/models/workspace/workspaces.ts'
 import { createMetricsPlatforms, type MetricsPlatform, RELAY, YOUTUBE_CHANNEL } from './platforms/metrics.ts'
 import { serveRoutes } from './serve-routes.ts'
 
-const brands = [
-  { id: 'main', name: 'Loma' },
-  { id: 'other', name: 'Other', brand: 'Other brand' },
-] as Workspace[]
+const someBrands = () =>
+  [
+    { id: 'main', name: 'Loma' },
+    { id: 'other', name: 'Other', brand: 'Other brand' },
+  ] as [Workspace, Workspace]
 
 /** What a sign-in leaves, in the keychain and in the library. */
 export function aMetricConnection(
@@ -54,6 +55,7 @@ export async function openResultsRoom() {
     },
   })
   const youtube = { isConnected: false }
+  const brands = someBrands()
   const results = createResults({
     core: { root: folder, store },
     history: () => store.list<ListedPublication>('publication'),
@@ -89,6 +91,7 @@ export async function openResultsRoom() {
   return {
     ...service,
     results,
+    brand: brands[0],
     store,
     platforms,
     secrets,
