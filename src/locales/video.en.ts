@@ -21,7 +21,7 @@ const texts: Readonly<Record<string, string>> = {
   // A key that is held down.
   halten: 'hold',
   'Lange Beschreibung: auf YouTube kann ihr Ende fehlen': 'Long description: its end may be missing on YouTube',
-  'Dein Video wird ohne Musik gesendet': 'Your video will be sent without music',
+  'Statt deiner Musik spielt ein ruhiges Ersatzstück': 'A quiet stand-in piece will play instead of your music',
   'Dein Video zeigt die Slides in anderer Reihenfolge': 'Your video shows the slides in another order',
   'Alle Slides kürzen': 'Shorten all slides',
   'Wie in der Slideshow ordnen': 'Order as in the slideshow',

@@ -367,7 +367,10 @@ export function publishBlockers(input: PublishBlockersInput): ChecklistRow[] {
       })
     }
     if (input.musicMissing) {
-      add('music', 'Dein Video wird ohne Musik gesendet', { tone: 'warning', fix: { kind: 'open-music' } })
+      add('music', 'Statt deiner Musik spielt ein ruhiges Ersatzstück', {
+        tone: 'warning',
+        fix: { kind: 'open-music' },
+      })
     } else if (!input.musicReady) add('music', 'Musik wird geladen …', { tone: 'waiting' })
   }
   if (!confirmed && !retryReady)
