@@ -99,6 +99,23 @@ export function findSlides(
   slides: readonly unknown[],
   shots: readonly Shot[],
 ): readonly number[] {
+  const found = findByLines(known, slides, shots, withoutNumbers)
+  const places = found.filter((place) => place !== -1)
+  const isInOrder = places.every((place, index) => index === 0 || place > places[index - 1]!)
+  // Where two photos of a numbered list were swapped, its film would count "Outfit 3" before "Outfit 2".
+  return isInOrder ? found : findNumbered(known, slides, shots)
+}
+
+/** Each line with its number, as all films were made until the third of January 2027. */
+export const findNumbered: typeof findSlides = (known, slides, shots) =>
+  findByLines(known, slides, shots, (text) => text)
+
+function findByLines(
+  known: readonly (Remembered | undefined)[],
+  slides: readonly unknown[],
+  shots: readonly Shot[],
+  lineOf: (text: string) => string,
+): readonly number[] {
   const found = slides.map(() => -1)
   const pictures = Array.from(known, (remembered) => remembered?.picture)
   // One photo, or a logo, on all slides tells none of them from another.
@@ -108,7 +125,7 @@ export function findSlides(
   const pairs = slides.flatMap((slide, index) => {
     const { text } = appearanceOf(slide)
     const texts = Array.from(known, (remembered) =>
-      remembered?.text && text ? likeness(withoutNumbers(remembered.text), withoutNumbers(text)) : 0,
+      remembered?.text && text ? likeness(lineOf(remembered.text), lineOf(text)) : 0,
     )
     // Whoever swaps two photos has moved no slide: it still says what was said there, and nowhere else.
     const hasStayed =

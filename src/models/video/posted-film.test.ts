@@ -62,3 +62,16 @@ test('a post keeps its time that was planned while a new slide still showed for 
   expect(isSamePostedFilm(planned, nameOf(own, written))).toBe(true)
   expect(isSamePostedFilm(planned, nameOf(own, slides))).toBe(false)
 })
+
+test('a post keeps its time that was planned while slides of a numbered list took the scenes of those before them', () => {
+  const planned = 'eb600fccd2823e9f10c5964f10e04b4432bd6331826d7a7e90ef5e3081896979:'
+  const outfits = (...names: string[]) =>
+    names.map((name, index) => ({ title: `Mein Outfit Nummer ${index + 1}`, image: `/media/${name}.png` }))
+  const made = projectFromSlides(outfits('a', 'b', 'c', 'd'))
+  const own = {
+    ...made,
+    shots: made.shots.map((shot, index) => ({ ...shot, durationMs: 4000 + 500 * index })),
+  }
+  expect(isSamePostedFilm(planned, nameOf(own, outfits('a', 'c', 'd')))).toBe(true)
+  expect(isSamePostedFilm(planned, nameOf(own, outfits('a', 'b', 'c', 'd')))).toBe(false)
+})

@@ -19,9 +19,9 @@ export function postedFilm(
   // What follows the slides is stored in its repaired form, too, as soon as somebody looks at it.
   const project = publicationProject(normalizeProject(normalizeProject(stored, slides)))
   const { music } = project.audio
-  // Posts that were planned before new words got their time are still named after the old ones.
+  // Posts that were planned with an earlier version are still named after what it made of changed slides.
   const earlier =
-    stored && publicationProject(normalizeProject(reconcileWithSlides(stored, slides, { keepsTimes: true })))
+    stored && publicationProject(normalizeProject(reconcileWithSlides(stored, slides, { asEarlier: true })))
   const films = [...new Set([project, earlier ?? project].map(filmHash))].join('+')
   // Whoever only looks at a film without music, or at a slideshow without a film, gets the music that suits it.
   const isWithMusic = stored !== null && (music !== null || isVoiceAlone(project))

@@ -5,6 +5,7 @@ import { rememberGone, withReturned } from './gone-slides.ts'
 import {
   appearanceOf,
   areReworded,
+  findNumbered,
   findSlides,
   hasStoredDuration,
   isSameContent,
@@ -108,7 +109,7 @@ export function legacyDurationMs(slide: unknown, index: number): number {
 export function reconcileWithSlides(
   stored: VideoProject,
   slides: readonly unknown[] | null | undefined,
-  { keepsTimes = false } = {},
+  { asEarlier = false } = {},
 ): VideoProject {
   if (!Array.isArray(slides) || slides.length === 0) {
     return stored.shots.length === 0 ? stored : { ...stored, shots: [] }
@@ -116,7 +117,7 @@ export function reconcileWithSlides(
   if (isUnchanged(stored.slides, slides)) return stored
   const project = withReturned(stored, slides)
   const known = project.slides ?? rememberedFrom(project.shots)
-  const found = findSlides(known, slides, project.shots)
+  const found = (asEarlier ? findNumbered : findSlides)(known, slides, project.shots)
   const keys = keysFor(
     slides,
     found.map((place) => known[place]?.key),
@@ -137,14 +138,14 @@ export function reconcileWithSlides(
     return remembered !== undefined && (isReworded || isSameContent(remembered, slides[index], slides))
   }
   const added = [...slides.keys()].filter((index) => !shown.has(index) && !isLeftOut(index))
-  const newMs = keepsTimes ? DEFAULT_SLIDE_MS : undefined
+  const newMs = asEarlier ? DEFAULT_SLIDE_MS : undefined
   const all = endingWithCut(
     added.reduce((others, index) => withShotFor(others, slides, index, keys[index], newMs), kept),
   )
   // Captions that somebody wrote need their time, also where the slide says less now.
   const written = writtenShotIds(project)
   const shots =
-    keepsTimes || isTimedByHand(project, written)
+    asEarlier || isTimedByHand(project, written)
       ? all
       : all.map((shot) =>
           written.has(shot.id)

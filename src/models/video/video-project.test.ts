@@ -177,6 +177,8 @@ describe('a shot belongs to its slide', () => {
   const texts = habits.map((title) => slide(title))
   const photos = ['a', 'b', 'c', 'd'].map((name) => photo(name))
   const twins = ['a', 'b', 'c', 'd'].map((name) => photo(name, 'Gleich'))
+  const outfits = (...names: string[]) =>
+    names.map((name, index) => photo(name, `Mein Outfit Nummer ${index + 1}`))
   const corrected = slide('Zehn Minuten lang lesen')
   const [first, second, third, last] = texts as [object, object, object, object]
   for (const { why, before, now, leftOut, gives } of [
@@ -192,10 +194,16 @@ describe('a shot belongs to its slide', () => {
       gives: ['0:1', '1:2'],
     },
     {
-      why: 'one deleted, the last one moved to the front, and all numbered anew',
-      before: ['a', 'b', 'c', 'd'].map((name, index) => photo(name, `Mein Outfit Nummer ${index + 1}`)),
-      now: ['d', 'b', 'c'].map((name, index) => photo(name, `Mein Outfit Nummer ${index + 1}`)),
-      gives: ['1:2', '2:3', '0:4'],
+      why: 'one deleted, and all numbered anew',
+      before: outfits('a', 'b', 'c', 'd'),
+      now: outfits('a', 'c', 'd'),
+      gives: ['0:1', '1:3', '2:4'],
+    },
+    {
+      why: 'photos swapped in a numbered list, which is still told from the first to the last',
+      before: outfits('a', 'b', 'c', 'd'),
+      now: outfits('a', 'c', 'b', 'd'),
+      gives: ['0:1', '1:2', '2:3', '3:4'],
     },
     {
       why: 'one corrected, the one before it deleted',
