@@ -179,7 +179,7 @@ export const isLiveElsewhere = (
   channel: string,
   posts: readonly ListedPublication[],
 ): boolean =>
-  (['inactive', 'historical', 'posted'].includes(postState(post, channel)) ||
+  (['inactive', 'historical'].includes(postState(post, channel)) ||
     settledSince(post, posts).includes(channel)) &&
   statesOn(post, channel, posts).includes('confirmed')
 

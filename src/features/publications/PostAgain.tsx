@@ -21,7 +21,7 @@ import { Popover } from '../../kit/floating/Popover.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
-import { showsEarlier } from '../../models/publishing/post-steps.ts'
+import { postState, showsEarlier } from '../../models/publishing/post-steps.ts'
 import type { ResultRow } from './channel-rows.ts'
 import { RepublishAction } from './RepublishAction.tsx'
 import { ChannelRecreatePanel, canRecreateChannel } from './recovery/ChannelRecreatePanel.tsx'
@@ -145,6 +145,9 @@ function Choice({
   const canPick = (channel: string) =>
     visible ? offered.includes(channel) && !disabled : canRecreate(job, channel)
   const nameOf = (channel: string) => rows.find((row) => row.channel === channel)?.name ?? channel
+  /** Another post went there in its place, or is on its way: nobody reads that nothing was sent. */
+  const servedAs = (channel: string, status: ResultRow['status']) =>
+    postState(job, channel) === 'posted' ? status?.label : undefined
 
   return (
     <>
@@ -159,7 +162,7 @@ function Choice({
         <IconButton icon={X} size="compact" label={t('Schließen')} keys={['Esc']} onClick={onClose} />
       </header>
       <ul aria-label={t('Kanäle für den neuen Versuch')}>
-        {rows.map(({ channel, name, projection }) => (
+        {rows.map(({ channel, name, status, projection }) => (
           <li key={channel}>
             <button
               type="button"
@@ -169,7 +172,12 @@ function Choice({
             >
               <ChannelLogo id={channel} small />
               <b>{name}</b>
-              <span>{t(isLiveElsewhere(job, channel, publications) ? 'Bestätigt' : projection.status)}</span>
+              <span>
+                {t(
+                  servedAs(channel, status) ??
+                    (isLiveElsewhere(job, channel, publications) ? 'Bestätigt' : projection.status),
+                )}
+              </span>
               {picked.includes(channel) && <Icon icon={Check} size={16} />}
             </button>
           </li>

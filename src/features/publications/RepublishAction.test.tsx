@@ -309,6 +309,29 @@ test('whoever repeats a single channel reads that the others have their post fro
   await expect.element(page.getByText('Dieser Beitrag zeigt noch die frühere Version.')).toBeVisible()
 })
 
+test('where another post went in its place, nobody reads that nothing was sent', async () => {
+  vi.spyOn(window, 'fetch').mockImplementation(async () => Response.json({ publications: [] }))
+  const stopped = {
+    ...job,
+    status: 'blocked',
+    channels: { tiktok: { status: 'blocked' }, instagram: { status: 'blocked' } },
+    youtube: { status: 'failed', failurePhase: 'before-upload' },
+    // The corrected slides are on their way to YouTube, and may be on TikTok.
+    takenChannels: ['tiktok', 'youtube'],
+    isEarlierVersion: true,
+  } as unknown as ListedPublication
+  await render(<PostAgain job={stopped} rows={resultRows(stopped)} disabled={false} />)
+  await page.getByRole('button', { name: /^Erneut senden/ }).click()
+  const choices = page.getByRole('list', { name: 'Kanäle für den neuen Versuch' }).getByRole('button')
+  await expect
+    .poll(() => choices.elements().map(({ textContent }) => textContent))
+    .toEqual([
+      'TikTokSlides schon gepostet',
+      'InstagramVor dem Senden gestoppt',
+      'YouTube ShortSlides schon gepostet',
+    ])
+})
+
 test('whoever sends a Short once more whose film they have changed since reads that it is the earlier one', async () => {
   const post = { ...job, republishAvailableChannels: ['tiktok', 'youtube'], isEarlierFilm: true }
   const posted = {
