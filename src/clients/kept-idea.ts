@@ -1,6 +1,5 @@
 import { isRecord, type JsonRecord, listOf } from '../models/core/json.ts'
 import { textForm } from '../models/core/text.ts'
-import { IDEA_MAX_LENGTH } from '../models/creator/creation-wishes.ts'
 import { isSameIdea } from '../models/creator/same-idea.ts'
 import { openWindows, THIS_WINDOW } from './open-windows.ts'
 import { activeWorkspaceId, scopedStorage } from './workspace-scope.ts'
@@ -18,9 +17,8 @@ export interface KeptIdea extends JsonRecord {
 
 /** Remembers an idea that was typed but not used, for the brand's next new slideshow. */
 export function keepIdea(idea: KeptIdea, workspaceId?: string): void {
-  const topic = idea.topic.slice(0, IDEA_MAX_LENGTH)
-  if (topic.trim())
-    change((ideas) => [{ ...idea, topic }, ...without(ideas, topic)].slice(0, MOST), workspaceId)
+  const { topic } = idea
+  if (topic.trim()) change((ideas) => [idea, ...without(ideas, topic)].slice(0, MOST), workspaceId)
 }
 
 /** Also one that is being typed. */
@@ -40,8 +38,7 @@ export function isIdeaKept(topic: string, workspaceId: string): boolean {
 export function keepTypedIdea(idea: KeptIdea | null, workspaceId: string): boolean {
   return change((ideas) => {
     const others = ideas.filter(({ keptBy }) => keptBy !== THIS_WINDOW)
-    const topic = idea?.topic.slice(0, IDEA_MAX_LENGTH)
-    return topic ? [{ ...idea, topic, keptBy: THIS_WINDOW }, ...others] : others
+    return idea?.topic ? [{ ...idea, keptBy: THIS_WINDOW }, ...others] : others
   }, workspaceId)
 }
 

@@ -360,6 +360,8 @@ test.each([
   { text: 'MIT License', kinds: [] },
   { text: 'Musterstraße 1 is where you find us', kinds: [] },
   { text: 'A slow Sunday by the water', kinds: [] },
+  { text: 'FIVE CALM EVENING HABITS', kinds: [] },
+  { text: 'ENOENT: no such file', kinds: ['raw'] },
   { text: 'Beitrag löschen', kinds: ['language'] },
   { text: 'Bitte noch einmal', kinds: ['language'] },
   { text: 'undefined of 3 posts', kinds: ['raw'] },

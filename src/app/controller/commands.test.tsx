@@ -2359,8 +2359,8 @@ test('the pictures of a post load though those of another one with its title wai
 
 test('an idea that was typed when the window closed begins the next new slideshow, once', async () => {
   await app.commands.createPost()
-  // Nobody who chose texts alone pays for pictures after a reload.
-  const idea = { topic: 'Bird calls', generateImages: false }
+  // Nobody who chose texts alone pays for pictures after a reload. The start page takes longer ideas than a slideshow.
+  const idea = { topic: 'Bird calls at dawn, '.repeat(29), generateImages: false }
   app.update(({ draft }) => ({ draft: { ...draft, ...idea, briefTouched: true } }))
   const isLeftUnasked = window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
   expect(isLeftUnasked).toBe(true)

@@ -46,7 +46,7 @@ const names = new Set([
 
 /** What only a program would say: empty values, open placeholders, keys and ids. */
 const rawWords =
-  /\bundefined\b|\bNaN\b|\[object|\bnull\b|\{\w+\}|\$\{|%[sd]\b|Infinity|Invalid Date|\bE[A-Z]{5,}\b|[0-9a-f]{8}-[0-9a-f]{4}-|\b(?!xxxx)[a-z]+(?:-[a-z]+){3,}\b|\b\w+_\w+_\w+\b|https?:\/\/127(?!\S*callback)|TypeError|SyntaxError|\bHTTP \d/
+  /\bundefined\b|\bNaN\b|\[object|\bnull\b|\{\w+\}|\$\{|%[sd]\b|Infinity|Invalid Date|\bE(?:ACCES|CONN[A-Z]+|EXIST|HOST[A-Z]+|NET[A-Z]+|NO(?:ENT|SPC|T[A-Z]+)|PERM|PIPE|TIMEDOUT)\b|[0-9a-f]{8}-[0-9a-f]{4}-|\b(?!xxxx)[a-z]+(?:-[a-z]+){3,}\b|\b\w+_\w+_\w+\b|https?:\/\/127(?!\S*callback)|TypeError|SyntaxError|\bHTTP \d/
 
 /** Technical details name an id by itself, for whoever asks for help with it. */
 const idAlone = /(?:^| · )[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/
