@@ -82,7 +82,7 @@ const SAME_LOOK = 8
 /** More than a photo of another slide with nearly the same words. */
 const SAME_PLACE_AND_TEXT = 7
 
-/** "Outfit 3" becomes "Outfit 2" once another one is deleted: a number tells the place, not the slide. */
+/** "Outfit 3" becomes "Outfit 2" once another one is deleted: then a number tells the place, not the slide. */
 const withoutNumbers = (text: string) => text.replace(/\p{N}+/gu, '')
 
 function resemblance(known: Remembered, slide: unknown, isOwnPicture: boolean): number {
@@ -105,10 +105,11 @@ export function findSlides(
   const isOwn = pictures.map(
     (picture) => Boolean(picture) && pictures.filter((other) => other === picture).length === 1,
   )
+  const wordsAlone = slides.length === known.length ? (text: string) => text : withoutNumbers
   const pairs = slides.flatMap((slide, index) => {
     const { text } = appearanceOf(slide)
     const texts = Array.from(known, (remembered) =>
-      remembered?.text && text ? likeness(withoutNumbers(remembered.text), withoutNumbers(text)) : 0,
+      remembered?.text && text ? likeness(wordsAlone(remembered.text), wordsAlone(text)) : 0,
     )
     // Whoever swaps two photos has moved no slide: it still says what was said there, and nowhere else.
     const hasStayed =
