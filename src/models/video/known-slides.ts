@@ -82,7 +82,7 @@ const SAME_LOOK = 8
 /** More than a photo of another slide with nearly the same words. */
 const SAME_PLACE_AND_TEXT = 7
 
-/** "Outfit 3" becomes "Outfit 2" once another one is deleted: a number tells the place, not the slide. */
+/** "Outfit 3" becomes "Outfit 2" once another one is deleted: then a number tells the place, not the slide. */
 const withoutNumbers = (text: string) => text.replace(/\p{N}+/gu, '')
 
 function resemblance(known: Remembered, slide: unknown, isOwnPicture: boolean): number {
@@ -99,11 +99,10 @@ export function findSlides(
   slides: readonly unknown[],
   shots: readonly Shot[],
 ): readonly number[] {
-  const found = findByLines(known, slides, shots, withoutNumbers)
-  const places = found.filter((place) => place !== -1)
-  const isInOrder = places.every((place, index) => index === 0 || place > places[index - 1]!)
-  // Where two photos of a numbered list were swapped, its film would count "Outfit 3" before "Outfit 2".
-  return isInOrder ? found : findNumbered(known, slides, shots)
+  // Where only photos were swapped, its film would count "Outfit 3" before "Outfit 2".
+  return slides.length === known.length
+    ? findNumbered(known, slides, shots)
+    : findByLines(known, slides, shots, withoutNumbers)
 }
 
 /** Each line with its number, as all films were made until the third of January 2027. */

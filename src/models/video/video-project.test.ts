@@ -206,6 +206,12 @@ describe('a shot belongs to its slide', () => {
       gives: ['0:1', '1:2', '2:3', '3:4'],
     },
     {
+      why: 'photos swapped in a numbered list, and one shown twice',
+      before: ['a', 'b', 'c', 'd'].map((name, index) => photo(name, `Tag ${index + 1} von 4`)),
+      now: ['b', 'a', 'd', 'd'].map((name, index) => photo(name, `Tag ${index + 1} von 4`)),
+      gives: ['0:1', '1:2', '2:3', '3:4'],
+    },
+    {
       why: 'one corrected, the one before it deleted',
       before: texts,
       now: [first, corrected, last],
