@@ -1414,6 +1414,25 @@ test('an AI that obeys what strangers wrote changes, posts and buys nothing with
   expect(applied).toHaveBeenCalledTimes(3)
 })
 
+test('a draft of an automation that has told all its topics is not called queued', async () => {
+  const list = { name: 'Tipps', images: 'starter' }
+  answers['/api/automations'] = () => ({
+    automations: [
+      { ...list, id: 'told', topicsLeft: 0 },
+      { ...list, id: 'untold', topicsLeft: 1 },
+    ],
+  })
+  const results = await run(
+    [
+      ['automation.run', { id: 'told' }],
+      ['automation.run', { id: 'untold' }],
+    ],
+    () => true,
+  )
+  expect(results).toMatchObject([{ error: 'Alle Themen wurden schon verwendet.' }, { ok: true }])
+  expect(sent).toEqual(['/api/automations/untold/run'])
+})
+
 test('after a stop, no step begins that asks an AI or lets one work later, and the others go on', async () => {
   let isStopped = false
   answers['/api/agent/rewrite'] = () => {

@@ -317,8 +317,11 @@ async function runAgentAction(run: Run): Promise<ActionDone> {
       return stopAutomation(run)
     case 'automation.resume':
       return continueAutomation(run)
-    case 'automation.run':
-      await runAutomation((await findAutomation(args.id)).id)
+    case 'automation.run': {
+      const { id, topicsLeft } = await findAutomation(args.id)
+      // It would be taken in, and only its card say why nothing comes of it.
+      if (topicsLeft === 0) throw new AppError('Alle Themen wurden schon verwendet.')
+      await runAutomation(id)
       return done(
         t(
           // Narrow windows have no list at the side.
@@ -327,6 +330,7 @@ async function runAgentAction(run: Run): Promise<ActionDone> {
             : 'Entwurf eingereiht · links unter Aufträge zu sehen.',
         ),
       )
+    }
     case 'slideshow.create': {
       report(t('Schreibe die Slides …'))
       const home = activeWorkspaceId()
