@@ -126,6 +126,15 @@ function isForOtherChannels({ type, args }: AssistantAction): boolean {
   return named.length > 0 && !AUTOMATION_CHANNELS.some((channel) => named.includes(channel))
 }
 
+/** A planned post of these slides then waits for its owner. */
+const changesSlides: ReadonlySet<string> = new Set([
+  'editor.rewrite',
+  'editor.setTexts',
+  'editor.replaceImage',
+  'editor.addSlide',
+  'editor.removeSlide',
+])
+
 /** All others happen in the brand that is open. */
 const namesBrand: ReadonlySet<string> = new Set(['brand.switch', 'brand.update', 'automation.create'])
 
@@ -186,6 +195,7 @@ export async function runAgentActions(
   let meant = slideshow
   /** The new slideshow that the following actions are for could not be made. */
   let isUnmade = false
+  let isHoldTold = false
   /** Neither the user's own switch nor a failed one may let an action reach the wrong brand or slideshow. */
   const requirePlace = ({ type, args }: Pick<AssistantAction, 'type' | 'args'>) => {
     if (type === 'brand.switch') return
@@ -227,6 +237,7 @@ export async function runAgentActions(
         throw new AppError(text, { details: { recovery: 'retry' } })
       }
       const before = openSlideKeys()
+      const draftId = agentSurface('editor')?.snapshot().draftId
       const wish = asNow(action)
       if (isForGoneSlides(wish)) throw changedMeanwhile()
       again = {
@@ -244,6 +255,12 @@ export async function runAgentActions(
       }: ActionDone = mayRun
         ? await runAgentAction({ type, args: wish.args, ui, context, report, postingAgreed })
         : { text: ui.t('Nichts geändert.'), isDeclined: true }
+      // On a phone, the editor's own notice lies behind the chat.
+      if (changesSlides.has(type) && !isDeclined && !isHoldTold && (await isPlanned(draftId))) {
+        isHoldTold = true
+        const held = 'Dein geplanter Beitrag zeigt noch die frühere Version. So geht er nicht raus.'
+        done.text = [done.text, ui.t(held)].filter(Boolean).join(' · ')
+      }
       if (leadsOn.has(type)) {
         isUnmade = false
         meant = saved ?? openSlideshow()
@@ -978,7 +995,7 @@ async function editSlides({ type, args: given, ui, report }: Run): Promise<Actio
   // No undo brings it back.
   const before = post ? post.typed : textForm(applied.before)
   const news = [
-    type === 'editor.setCaption' && (await isPlanned(editor))
+    type === 'editor.setCaption' && (await isPlanned(editor.snapshot().draftId))
       ? t('Dein geplanter Beitrag behält seine Beschreibung, bis du ihn neu planst.')
       : '',
     before && t('Vorher stand dort: {text}', { text: before }),
@@ -988,8 +1005,7 @@ async function editSlides({ type, args: given, ui, report }: Run): Promise<Actio
   return done(applied.changed ? t('{n} Slides', { n: Number(applied.changed) }) : '')
 }
 
-async function isPlanned(editor: EditorSurface): Promise<boolean> {
-  const { draftId } = editor.snapshot()
+async function isPlanned(draftId: unknown): Promise<boolean> {
   const posts = draftId ? await readPublicationHistory().catch(() => []) : []
   return posts.some((post) => post.draftId === draftId && post.planned && !post.trashedAt)
 }
