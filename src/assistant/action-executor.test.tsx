@@ -1435,7 +1435,7 @@ test('an AI that obeys what strangers wrote changes, posts and buys nothing with
   expect(applied).toHaveBeenCalledTimes(3)
 })
 
-test('a draft of an automation that has told all its topics is not called queued', async () => {
+test('an automation that has told all its topics is not said to go on, nor its draft to be queued', async () => {
   const list = { name: 'Tipps', images: 'starter' }
   answers['/api/automations'] = () => ({
     automations: [
@@ -1447,11 +1447,14 @@ test('a draft of an automation that has told all its topics is not called queued
     [
       ['automation.run', { id: 'told' }],
       ['automation.run', { id: 'untold' }],
+      ['automation.resume', { id: 'told' }],
+      ['automation.resume', { id: 'untold' }],
     ],
     () => true,
   )
-  expect(results).toMatchObject([{ error: 'Alle Themen wurden schon verwendet.' }, { ok: true }])
-  expect(sent).toEqual(['/api/automations/untold/run'])
+  const text = 'Alle Themen wurden schon verwendet.'
+  expect(results).toMatchObject([{ error: text }, { ok: true }, { ok: true, text }, { ok: true, text: '' }])
+  expect(sent[0]).toBe('/api/automations/untold/run')
 })
 
 test('after a stop, no step begins that asks an AI or lets one work later, and the others go on', async () => {

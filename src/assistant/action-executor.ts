@@ -667,7 +667,7 @@ async function endPause(automation: ListedAutomation, run: Run): Promise<ActionD
 async function continueAutomation(run: Run): Promise<ActionDone> {
   const { args, ui, postingAgreed } = run
   const automation = await findAutomation(args.id)
-  const { id, name, status, delivery, channels, slots } = automation
+  const { id, name, status, delivery, channels, slots, topicsLeft } = automation
   const pause = delivery === 'autopilot' && !postingAgreed.has(id) ? await endPause(automation, run) : null
   if (pause?.isDeclined) return pause
   if (status !== 'active' && delivery === 'autopilot' && !postingAgreed.has(id)) {
@@ -678,7 +678,8 @@ async function continueAutomation(run: Run): Promise<ActionDone> {
     await findUnchanged(automation)
   }
   await resumeAutomation(id)
-  return pause ?? done()
+  // It goes on, and nothing comes of it.
+  return pause ?? done(topicsLeft === 0 ? ui.t('Alle Themen wurden schon verwendet.') : '')
 }
 
 async function changeAutomation(run: Run): Promise<ActionDone> {
