@@ -522,6 +522,27 @@ test('whoever changes the description of a planned slideshow hears that its post
   expect(result).toMatchObject({ text: expect.stringContaining('geplanter Beitrag behält') })
 })
 
+test('whoever changes the slides of a planned post hears once that it will not go out like this', async () => {
+  let draftId = 'd1'
+  const editor = { ...agentSurface('editor')!, snapshot: () => ({ draftId }) }
+  leave.push(registerAgentSurface('editor', editor))
+  answers['/api/publications'] = () => ({ publications: [{ id: 'p1', draftId: 'd1', planned: { at: '' } }] })
+  const change = (title: string): [AssistantAction['type'], JsonRecord] => [
+    'editor.setTexts',
+    { changes: [{ slide: 1, title }] },
+  ]
+  const told = async () => {
+    const results = await run(
+      [['editor.goToSlide', { slide: 1 }], change('Neu'), change('Neuer')],
+      () => true,
+    )
+    return results.map((result) => result.ok && result.text.includes('So geht er nicht raus'))
+  }
+  expect(await told()).toEqual([false, true, false])
+  draftId = 'd2'
+  expect(await told()).toEqual([false, false, false])
+})
+
 test('the second and the third slide go, and a new one comes before the fourth, as they were counted', async () => {
   applied.mockImplementation((_command, { slide, position, title }) => {
     const isNew = position !== undefined
@@ -1412,6 +1433,28 @@ test('an AI that obeys what strangers wrote changes, posts and buys nothing with
   const isStopped = () => applied.mock.calls.length > 2
   await run(orders.slice(-2), () => true, undefined, isStopped)
   expect(applied).toHaveBeenCalledTimes(3)
+})
+
+test('an automation that has told all its topics is not said to go on, nor its draft to be queued', async () => {
+  const list = { name: 'Tipps', images: 'starter' }
+  answers['/api/automations'] = () => ({
+    automations: [
+      { ...list, id: 'told', topicsLeft: 0 },
+      { ...list, id: 'untold', topicsLeft: 1 },
+    ],
+  })
+  const results = await run(
+    [
+      ['automation.run', { id: 'told' }],
+      ['automation.run', { id: 'untold' }],
+      ['automation.resume', { id: 'told' }],
+      ['automation.resume', { id: 'untold' }],
+    ],
+    () => true,
+  )
+  const text = 'Alle Themen wurden schon verwendet.'
+  expect(results).toMatchObject([{ error: text }, { ok: true }, { ok: true, text }, { ok: true, text: '' }])
+  expect(sent[0]).toBe('/api/automations/untold/run')
 })
 
 test('after a stop, no step begins that asks an AI or lets one work later, and the others go on', async () => {

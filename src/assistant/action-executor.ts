@@ -126,6 +126,15 @@ function isForOtherChannels({ type, args }: AssistantAction): boolean {
   return named.length > 0 && !AUTOMATION_CHANNELS.some((channel) => named.includes(channel))
 }
 
+/** A planned post of these slides then waits for its owner. */
+const changesSlides: ReadonlySet<string> = new Set([
+  'editor.rewrite',
+  'editor.setTexts',
+  'editor.replaceImage',
+  'editor.addSlide',
+  'editor.removeSlide',
+])
+
 /** All others happen in the brand that is open. */
 const namesBrand: ReadonlySet<string> = new Set(['brand.switch', 'brand.update', 'automation.create'])
 
@@ -186,6 +195,7 @@ export async function runAgentActions(
   let meant = slideshow
   /** The new slideshow that the following actions are for could not be made. */
   let isUnmade = false
+  let isHoldTold = false
   /** Neither the user's own switch nor a failed one may let an action reach the wrong brand or slideshow. */
   const requirePlace = ({ type, args }: Pick<AssistantAction, 'type' | 'args'>) => {
     if (type === 'brand.switch') return
@@ -227,6 +237,7 @@ export async function runAgentActions(
         throw new AppError(text, { details: { recovery: 'retry' } })
       }
       const before = openSlideKeys()
+      const draftId = agentSurface('editor')?.snapshot().draftId
       const wish = asNow(action)
       if (isForGoneSlides(wish)) throw changedMeanwhile()
       again = {
@@ -244,6 +255,12 @@ export async function runAgentActions(
       }: ActionDone = mayRun
         ? await runAgentAction({ type, args: wish.args, ui, context, report, postingAgreed })
         : { text: ui.t('Nichts geändert.'), isDeclined: true }
+      // On a phone, the editor's own notice lies behind the chat.
+      if (changesSlides.has(type) && !isDeclined && !isHoldTold && (await isPlanned(draftId))) {
+        isHoldTold = true
+        const held = 'Dein geplanter Beitrag zeigt noch die frühere Version. So geht er nicht raus.'
+        done.text = [done.text, ui.t(held)].filter(Boolean).join(' · ')
+      }
       if (leadsOn.has(type)) {
         isUnmade = false
         meant = saved ?? openSlideshow()
@@ -317,8 +334,11 @@ async function runAgentAction(run: Run): Promise<ActionDone> {
       return stopAutomation(run)
     case 'automation.resume':
       return continueAutomation(run)
-    case 'automation.run':
-      await runAutomation((await findAutomation(args.id)).id)
+    case 'automation.run': {
+      const { id, topicsLeft } = await findAutomation(args.id)
+      // It would be taken in, and only its card say why nothing comes of it.
+      if (topicsLeft === 0) throw new AppError('Alle Themen wurden schon verwendet.')
+      await runAutomation(id)
       return done(
         t(
           // Narrow windows have no list at the side.
@@ -327,6 +347,7 @@ async function runAgentAction(run: Run): Promise<ActionDone> {
             : 'Entwurf eingereiht · links unter Aufträge zu sehen.',
         ),
       )
+    }
     case 'slideshow.create': {
       report(t('Schreibe die Slides …'))
       const home = activeWorkspaceId()
@@ -646,7 +667,7 @@ async function endPause(automation: ListedAutomation, run: Run): Promise<ActionD
 async function continueAutomation(run: Run): Promise<ActionDone> {
   const { args, ui, postingAgreed } = run
   const automation = await findAutomation(args.id)
-  const { id, name, status, delivery, channels, slots } = automation
+  const { id, name, status, delivery, channels, slots, topicsLeft } = automation
   const pause = delivery === 'autopilot' && !postingAgreed.has(id) ? await endPause(automation, run) : null
   if (pause?.isDeclined) return pause
   if (status !== 'active' && delivery === 'autopilot' && !postingAgreed.has(id)) {
@@ -657,7 +678,8 @@ async function continueAutomation(run: Run): Promise<ActionDone> {
     await findUnchanged(automation)
   }
   await resumeAutomation(id)
-  return pause ?? done()
+  // It goes on, and nothing comes of it.
+  return pause ?? done(topicsLeft === 0 ? ui.t('Alle Themen wurden schon verwendet.') : '')
 }
 
 async function changeAutomation(run: Run): Promise<ActionDone> {
@@ -974,7 +996,7 @@ async function editSlides({ type, args: given, ui, report }: Run): Promise<Actio
   // No undo brings it back.
   const before = post ? post.typed : textForm(applied.before)
   const news = [
-    type === 'editor.setCaption' && (await isPlanned(editor))
+    type === 'editor.setCaption' && (await isPlanned(editor.snapshot().draftId))
       ? t('Dein geplanter Beitrag behält seine Beschreibung, bis du ihn neu planst.')
       : '',
     before && t('Vorher stand dort: {text}', { text: before }),
@@ -984,8 +1006,7 @@ async function editSlides({ type, args: given, ui, report }: Run): Promise<Actio
   return done(applied.changed ? t('{n} Slides', { n: Number(applied.changed) }) : '')
 }
 
-async function isPlanned(editor: EditorSurface): Promise<boolean> {
-  const { draftId } = editor.snapshot()
+async function isPlanned(draftId: unknown): Promise<boolean> {
   const posts = draftId ? await readPublicationHistory().catch(() => []) : []
   return posts.some((post) => post.draftId === draftId && post.planned && !post.trashedAt)
 }

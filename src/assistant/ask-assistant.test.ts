@@ -26,13 +26,13 @@ test('the assistant hears of every automation, however many long topics they hav
   expect(context.device).toBe('phone')
 })
 
-test('the assistant hears what keeps an automation from posting, though that is switched on', async () => {
+test('the assistant hears what keeps an automation from posting, though that is switched on, and that it has no topics left', async () => {
   const missing = { status: 'paused', code: 'account-missing', channel: 'tiktok' }
   // The first needs its owner; the others go on without.
   const outcomes = [missing, { status: 'paused', code: 'busy' }, { status: 'scheduled' }, null]
   const automations = [
     ...outcomes.map((lastAutopilot) => ({ delivery: 'autopilot', lastAutopilot })),
-    { delivery: 'approval', lastAutopilot: missing },
+    { delivery: 'approval', lastAutopilot: missing, topicsLeft: 0 },
   ]
   let sent = ''
   vi.stubGlobal('window', {})
@@ -46,6 +46,7 @@ test('the assistant hears what keeps an automation from posting, though that is 
   expect(context.automations.flatMap(({ waitsForUser = [] }) => waitsForUser)).toEqual([
     'Autopilot pausiert: TikTok nicht verbunden',
   ])
+  expect(context.automations.at(-1).topicsLeft).toBe(0)
 })
 
 test('whoever wants their description shorter has the one shortened that goes out', async () => {

@@ -133,6 +133,7 @@ function describeAutomation({
   status,
   slots,
   topics,
+  topicsLeft,
   channels,
   delivery,
   slideCount,
@@ -151,6 +152,8 @@ function describeAutomation({
     topicsMode,
     theme,
     topics: list,
+    // With none left, nothing more comes of a list.
+    topicsLeft,
     channels,
     delivery: delivery ?? 'approval',
     slideCount,
