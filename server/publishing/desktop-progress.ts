@@ -249,14 +249,15 @@ export function createDesktopProgress(parts: PublisherParts) {
     return saved
   }
 
-  /** Only a run that still goes on may send what it has left: what nobody has sent or thrown away meanwhile. */
+  /** Only a run that still goes on may send what it has left: what nobody has sent, replaced or thrown away meanwhile. */
   function mayContinue(
     publication: StoredPublication,
     { status, runEnded }: Partial<ProgressEvent>,
   ): boolean {
     const isProof = status === 'published' || status === 'pending-review'
     const wasStopped = publication.status === 'uncertain' || publication.status === 'blocked'
-    if (!isProof || runEnded === true || !wasStopped || queue.busy || publication.trashedAt) return false
+    const isSetAside = publication.trashedAt || publication.replacedBy
+    if (!isProof || runEnded === true || !wasStopped || queue.busy || isSetAside) return false
     const open = claimedChannels(publication).filter((channel) =>
       ['ready', 'preparing'].includes(String(publication.channels[channel]?.status)),
     )

@@ -734,6 +734,23 @@ test('a run that still goes on may send what it has left', async () => {
   expect(post(claim, 'tiktok').status).toBe('published')
 })
 
+test('a run that still goes on doesn’t send what its owner has corrected and planned anew meanwhile', async () => {
+  const publication = await prepare()
+  const claim = room.claim(publication)
+  report(claim, 'instagram', 'submitting')
+  room.restart()
+  const plan = (id: string, minutes: number) => {
+    const { reviewToken } = room.store.get<StoredPublication>('publication', id)!
+    const scheduledAt = new Date(Date.now() + minutes * 60_000).toISOString()
+    return room.publisher.schedule(id, { reviewToken, scheduledAt, mode: 'auto-at-slot' })
+  }
+  plan(publication.id, 60)
+  room.store.put('draft', aDraft({ slides: aDraft().slides.toReversed() }))
+  const images = [await aSlidePicture(3), await aSlidePicture(4)]
+  plan((await prepare({ channels: ['tiktok'], images })).id, 90)
+  expect(report(claim, 'instagram', 'published', proof('instagram')).status).toBe('blocked')
+})
+
 test('a claim whose answer was lost stops nothing for good: the Short still goes out with the others', async () => {
   const publication = await prepare()
   room.claim(publication)
