@@ -1,4 +1,4 @@
-import { appearanceOf, findSlides, isSameText } from './known-slides.ts'
+import { appearanceOf, type findSlides, isSameText } from './known-slides.ts'
 import {
   freeId,
   type GoneSlide,
@@ -35,7 +35,11 @@ export function rememberGone(
 }
 
 /** The film with all slides that are there again, as if they had never been gone. */
-export function withReturned(project: VideoProject, slides: readonly unknown[]): VideoProject {
+export function withReturned(
+  project: VideoProject,
+  slides: readonly unknown[],
+  find: typeof findSlides,
+): VideoProject {
   const looks = slides.map((slide) => appearanceOf(slide).look)
   return (project.gone ?? []).reduceRight((film, gone) => {
     const known = film.slides?.map(({ look }) => look) ?? []
@@ -43,7 +47,7 @@ export function withReturned(project: VideoProject, slides: readonly unknown[]):
     const countIn = (all: readonly string[]) => all.filter((other) => other === look).length
     // A copy of it may have stayed.
     const now = countIn(looks) > countIn(known) ? look : correctedLook(film, gone.slide, slides)
-    return now === undefined ? film : putBack(film, gone, placeFor(now, film, slides))
+    return now === undefined ? film : putBack(film, gone, placeFor(now, film, slides, find))
   }, project)
 }
 
@@ -72,6 +76,7 @@ function placeFor(
   look: string,
   { slides: known = [], gone = [], shots }: VideoProject,
   slides: readonly unknown[],
+  find: typeof findSlides,
 ): number {
   const looks = slides.map((slide) => appearanceOf(slide).look)
   const own = looks.lastIndexOf(look)
@@ -79,7 +84,7 @@ function placeFor(
   const awaited = new Set(gone.map(({ slide }) => slide.look).filter((other) => !present.has(other)))
   const others = [...slides.keys()].filter((index) => index !== own && !awaited.has(looks[index]!))
   const there = others.map((index) => slides[index])
-  const found = findSlides(known, there, shots)
+  const found = find(known, there, shots)
   return (found.findLast((place, at) => place !== -1 && others[at]! < own) ?? -1) + 1
 }
 

@@ -115,9 +115,10 @@ export function reconcileWithSlides(
     return stored.shots.length === 0 ? stored : { ...stored, shots: [] }
   }
   if (isUnchanged(stored.slides, slides)) return stored
-  const project = withReturned(stored, slides)
+  const find = asEarlier ? findNumbered : findSlides
+  const project = withReturned(stored, slides, find)
   const known = project.slides ?? rememberedFrom(project.shots)
-  const found = (asEarlier ? findNumbered : findSlides)(known, slides, project.shots)
+  const found = find(known, slides, project.shots)
   const keys = keysFor(
     slides,
     found.map((place) => known[place]?.key),
