@@ -38,7 +38,7 @@ test.each([
     später|vielleicht|warte mal|warum?|was kostet das?|ja?|ok?|ja nein|na ja|ja oder nein|nein, mach|klar, nicht|mach das nicht|lieber die 4|stopp mal, welche Slide?
     ändern|alles gut|gut|dann nicht mehr|lass sie an|mach sie nicht aus|ja, nur auf Instagram|ja, ohne Bilder|weiter|not sure|alle|nein, alle|nicht beide|mach das richtig|ja, aber nicht alle|Mach’s gut!|Ja, machs gut|alle außer der
     ist das sicher|Ist das ok so|passt das|you sure|ok ist das sicher|Sicher, dass das ok ist|ok so do you post that automatically|ist ja gut|das ist ja super
-    machen die das automatisch|die posten ja automatisch|die passt|die passt doch|die ist ok|sie ist ok so|passt doch so|passt so|das ist ok so`,
+    machen die das automatisch|die posten ja automatisch|die passt|die passt doch|die ist ok|sie ist ok so|passt doch so|passt so|das ist ok so|dann halt so`,
   ],
   [all, 'thanks', 'danke|ok danke|super, danke!|Perfekt|perfect|fine, thanks|ok thx'],
   [['remove'], 'yes', 'ja, die 3|Ja, Slide 3 entfernen|löschen|weg damit|yes, remove it'],
@@ -83,7 +83,7 @@ test.for([
   ],
   [
     false,
-    'und noch eins|Ach ja, und Slide 4 auch|ok|Vergiss nicht das Logo|no problem|Momentan sind es 5 Slides|Netter Text!|Oh, schön|ja, danke|Now slide 3|Ok, vergiss das Logo nicht!|Nicht die Hashtags vergessen|Actually, great|Actually also add one on prices|Actually, can you also fix slide 3|no rush|Bitte vergiss das Logo nicht|bitte noch eins',
+    'und noch eins|Ach ja, und Slide 4 auch|ok|Vergiss nicht das Logo|no problem|Momentan sind es 5 Slides|Netter Text!|Oh, schön|ja, danke|Now slide 3|Ok, vergiss das Logo nicht!|Nicht die Hashtags vergessen|Actually, great|Actually also add one on prices|Actually, can you also fix slide 3|no rush|gut, dann halt so|Bitte vergiss das Logo nicht|bitte noch eins',
   ],
 ] as const)('whether somebody objects to what is being done (%s): %s', ([isObjection, texts]) => {
   expect(texts.split('|').filter((said) => objects(said) !== isObjection)).toEqual([])

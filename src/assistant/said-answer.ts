@@ -24,6 +24,8 @@ const LEAVES = /\b(?:passt|ok(?:ay)?) (?:doch|so)\b(?! mach)/i
 const THANKS = /^(?:danke?|thanks?|thx|super|perfe[ck]t|prima|great)$/
 const REFUSES = /^(?:n[eö]|nein|no|nope|nah|nicht|not|dont|las|👎)$/
 const STOPS = /^(?:stop|halt|abbrechen|cancel)$/
+/** "Dann halt so" wants it done. */
+const GIVES_IN = /\bdann halt\b/i
 const BESIDE =
   /^(?:bitte|please|pl[sz]|mal?|los|go|ruhig|doch|sehr|so|dan|gut|das|es|sie|die|wir|jetzt|sofort|it|that|you|do)$/
 /** Whoever agrees to all that is asked agrees to this one. After a no, it may ask for more. */
@@ -61,7 +63,7 @@ export function saidAnswer(said: string, question?: QuestionWords): 'yes' | 'no'
     return 'yes'
   if (has(REFUSES) && isAll([REFUSES, THANKS, BESIDE], `lieber one ${question?.refuses}`)) return 'no'
   // Where something would end, "stop" may mean that or the assistant.
-  if (has(STOPS) && isAll([STOPS, BESIDE])) return has(does) ? null : 'stop'
+  if (has(STOPS) && isAll([STOPS, BESIDE]) && !GIVES_IN.test(said)) return has(does) ? null : 'stop'
   return has(THANKS) && isAll([THANKS, ACCEPTS, BESIDE]) ? 'thanks' : null
 }
 

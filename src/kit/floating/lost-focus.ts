@@ -14,7 +14,8 @@ let standIn: Element | undefined
 let reached: EventTarget | null = null
 /** Tells when a disabled control can have the focus again, or is gone. */
 let changes: MutationObserver | undefined
-let settling: ReturnType<typeof setTimeout> | undefined
+/** How often somebody has clicked: that puts the focus where they want it, however much went just before. */
+let clicks = 0
 
 /** Once per page. */
 export function keepFocusInPlace(): void {
@@ -23,7 +24,7 @@ export function keepFocusInPlace(): void {
     'pointerdown',
     () => {
       goesByKeyboard = false
-      clearTimeout(settling)
+      clicks++
       changes?.disconnect()
     },
     true,
@@ -37,7 +38,9 @@ export function keepFocusInPlace(): void {
     const edited = target.closest('[data-edited]')
     const places = placesAround(target)
     const isDisabled = target.matches(':disabled')
-    settling = setTimeout(() => {
+    const clicksBefore = clicks
+    setTimeout(() => {
+      if (clicks !== clicksBefore) return
       // There the keys mean what is edited: no button beside it takes them over, until another screen covers it all.
       if (edited && (!edited.isConnected || edited.checkVisibility())) return
       // What it set was saved at once. All others were left on purpose.
