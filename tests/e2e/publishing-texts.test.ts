@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import type { Page, Route } from 'playwright'
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { openDocumentStore } from '../../server/core/document-store.ts'
 import type { ScheduleJob } from '../../src/models/planning/schedule-job.ts'
 import type { ListedPublication } from '../../src/models/publishing/listed-publication.ts'
@@ -572,8 +572,9 @@ test('further channels are part of what “Send now” means, and none of them i
   })
   const slides = [{ title: 'Look down' }, { title: 'Breathe out' }]
   await service.request('/api/drafts', { body: { title: 'Deep sea', brand: 'Loma', slides } })
+  // Where the page has moved another one under the pointer, only a later press counts.
   const choose = (name: string, on = true) =>
-    page.getByRole('switch', { name: `Publish to ${name}` }).setChecked(on)
+    vi.waitFor(() => page.getByRole('switch', { name: `Publish to ${name}` }).setChecked(on), 5000)
   const open = async () => {
     await openDraft(page, 'Deep sea')
     await button(/^Publish(?!ed)/)
