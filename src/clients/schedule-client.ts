@@ -1,7 +1,7 @@
-import { AppError } from '../models/core/app-error.ts'
+import { AppError, messageOf } from '../models/core/app-error.ts'
 import type { JsonRecord } from '../models/core/json.ts'
 import { randomUuid } from '../models/core/random-uuid.ts'
-import { isUnreachable } from '../models/core/unreachable.ts'
+import { UNREACHABLE } from '../models/core/unreachable.ts'
 import type { PostingRhythm, RhythmFields } from '../models/planning/posting-rhythm.ts'
 import { mayKeepTime, type ScheduleJob } from '../models/planning/schedule-job.ts'
 import { apiRequest, type JsonRequestOptions } from './json-request.ts'
@@ -160,7 +160,8 @@ export const NOT_LIFTED = 'Der Termin wurde nicht aufgehoben.'
 /** Takes back a time. That the computer is away would sound as if the post stayed unsent. */
 export const liftTime = <Answer>(ask: Parameters<typeof untilAnsweredSoon<Answer>>[0]): Promise<Answer> =>
   untilAnsweredSoon(ask).catch((refusal: unknown) => {
-    throw isUnreachable(refusal) ? new AppError(NOT_LIFTED, { cause: refusal }) : refusal
+    // Also one that let us wait in vain, which is no `AppError`.
+    throw messageOf(refusal) === UNREACHABLE ? new AppError(NOT_LIFTED, { cause: refusal }) : refusal
   })
 
 export const cancelJob = (jobId: string, workspaceId = activeWorkspaceId()) =>

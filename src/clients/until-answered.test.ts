@@ -51,10 +51,13 @@ test.for(changes)(
   },
 )
 
-test('whoever takes back a time without a connection hears that the post keeps it', async () => {
+test.for([
+  { connection: 'without a connection', error: new TypeError('Load failed') },
+  { connection: 'while nothing answers', error: new DOMException('signal timed out', 'TimeoutError') },
+])('whoever takes back a time $connection hears that the post keeps it', async ({ error }) => {
   vi.useFakeTimers({ toFake: ['Date', 'setTimeout'] })
   vi.stubGlobal('fetch', async () => {
-    throw new TypeError('Load failed')
+    throw error
   })
   const refused = expect(cancelJob('j')).rejects.toThrow('Der Termin wurde nicht aufgehoben.')
   await vi.advanceTimersByTimeAsync(10_000)
