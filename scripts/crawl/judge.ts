@@ -5,7 +5,7 @@ import { translate } from '../../src/locales/translate.ts'
 import type { OwnContent } from '../../tests/support/crawler/own-content.ts'
 import type { Control } from '../../tests/support/crawler/page/controls.ts'
 import { ask } from '../../tests/support/crawler/page-program.ts'
-import { isBackground, type Pressed } from '../../tests/support/crawler/press.ts'
+import { isBackground, isReading, type Pressed } from '../../tests/support/crawler/press.ts'
 import { isSaidIn, textFaults } from '../../tests/support/crawler/text-faults.ts'
 import { forget, type Visit } from '../../tests/support/crawler/visit.ts'
 import { isBarred } from '../../tests/support/phone-door.ts'
@@ -40,6 +40,9 @@ interface Judge {
 /** The words of each refusal stand on the page, maybe since an earlier press. */
 export const isSaid = (refused: readonly string[], texts: readonly string[]): boolean =>
   refused.every((reply) => texts.some((text) => text.length > 9 && reply.includes(text)))
+
+/** Without what was asked for there. */
+const addressOf = (request: string): string => `${request.split(' ', 2).join(' ')} `
 
 interface Doubt {
   kind: string
@@ -138,7 +141,9 @@ export function createJudge(findings: Findings, own: OwnContent): Judge {
       if (fresh.some((text) => text.length > 9 && refused.some((reply) => reply.includes(text)))) return
       if (isSaid(refused, await ask(page, 'texts'))) return
       // Reading changes nothing that a page could claim to have done.
-      const isOnlyRead = refused.every((reply) => reply.startsWith('GET '))
+      const isOnlyRead = !asked.some(
+        (request) => !isReading(request) && refused.some((reply) => reply.startsWith(addressOf(request))),
+      )
       const claim = !isOnlyRead && fresh.find((text) => CLAIMS.test(text) && !ADMITS.test(text))
       if (claim) await note('refused-but-claims-success', `${refused.join(' ; ')} — but: ${claim}`)
     },

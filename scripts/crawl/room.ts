@@ -19,8 +19,8 @@ const OWN_WORDS =
   /^\/api\/(drafts|video-studio\/(project\/[^/]+|beats)|client-errors|on-device\/[\w-]+|youtube-music\/recommend)$/
 /** Tells that a dialog was closed. */
 const RELEASE = '{"release":true}'
-/** A phone asks the computer's program for what it knows. */
-const READS = /"method":"(list|inspect|get)/
+/** A phone asks the computer’s program for what it knows, and a page whether its accounts are still signed in. */
+const READS = /"method":"(list|inspect|get)|"action":"look"/
 /** Answered at once here, but after seconds by an AI. */
 const ASKS_AI = /\/api\/(studio\/(text-assist|hooks)|brand\/analyze)$/
 const FULL_DISK = storageProblem({ code: 'ENOSPC' })?.message ?? ''

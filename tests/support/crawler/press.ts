@@ -36,7 +36,8 @@ export const isBackground = (request: string): boolean =>
   )
 
 /** Pages also read by themselves, a phone through its computer: only what is asked at once answers a press. */
-const isReading = (request: string): boolean => /^GET |preflight|"method":"(list|inspect|get)/i.test(request)
+export const isReading = (request: string): boolean =>
+  /^GET |preflight|"method":"(list|inspect|get)/i.test(request)
 
 /** Presses a control of an open page and waits for what comes of it; undefined when it is gone. */
 export async function press(visit: Visit, control: Control, clicks = 1): Promise<Pressed | undefined> {

@@ -1,13 +1,18 @@
 import { ENGLISH_CATALOG } from '../../../src/locales/catalog-order.ts'
+import { singular } from '../../../src/locales/sections/v25-w-singular.ts'
 import { FONT_OPTIONS } from '../../../src/models/slide/fonts.ts'
 import type { OwnContent } from './own-content.ts'
 
-const translated = Object.entries(ENGLISH_CATALOG).filter(([german, english]) => german !== english)
+const said = [
+  ...Object.entries(ENGLISH_CATALOG),
+  ...Object.values(singular).map(({ de, en }) => [de, en] as const),
+]
+const translated = said.filter(([german, english]) => german !== english)
 const german = new Set(translated.map(([text]) => text))
 const english = new Set(translated.map(([, text]) => text))
 // "Start" is a German text here and an English one there.
 const onlyGerman = new Set([...german].filter((text) => !english.has(text)))
-const onlyEnglish = new Set([...english].filter((text) => !(text in ENGLISH_CATALOG)))
+const onlyEnglish = new Set([...english].filter((text) => !german.has(text) && !(text in ENGLISH_CATALOG)))
 
 /** Any of the words, at the beginning of a sentence too, but not in capitals: MIT is no German "mit". */
 const anyOf = (words: string): RegExp =>
@@ -30,8 +35,8 @@ const sentences = (texts: readonly string[]): RegExp[] =>
     return new RegExp(`^${parts.map((part) => part.replace(/[^\w\s]/g, '\\$&')).join('(.+?)')}$`)
   })
 const filled = {
-  de: sentences(Object.keys(ENGLISH_CATALOG)),
-  en: sentences(Object.values(ENGLISH_CATALOG)),
+  de: sentences(said.map(([german]) => german)),
+  en: sentences(said.map(([, english]) => english)),
 }
 /** Whether the interface says this in that language, whatever is put into it. */
 export const isSaidIn = (locale: 'en' | 'de', text: string): boolean =>
