@@ -99,10 +99,12 @@ export function findSlides(
   slides: readonly unknown[],
   shots: readonly Shot[],
 ): readonly number[] {
+  const timed = slides.filter(hasStoredDuration).length
+  const inFilm = new Set(shots.map(({ slideIndex }) => slideIndex)).size
+  // Slides got their times from the film: with fewer of them, one is new, and another one gone.
+  const areTheSame = slides.length === known.length && (timed === 0 || timed >= inFilm)
   // Where only photos were swapped, its film would count "Outfit 3" before "Outfit 2".
-  return slides.length === known.length
-    ? findNumbered(known, slides, shots)
-    : findByLines(known, slides, shots, withoutNumbers)
+  return areTheSame ? findNumbered(known, slides, shots) : findByLines(known, slides, shots, withoutNumbers)
 }
 
 /** Each line with its number, as all films were made until the third of January 2027. */

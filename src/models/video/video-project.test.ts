@@ -200,6 +200,14 @@ describe('a shot belongs to its slide', () => {
       gives: ['0:1', '1:3', '2:4'],
     },
     {
+      why: 'one deleted, a new one added, and all numbered anew',
+      before: outfits('a', 'b', 'c', 'd'),
+      now: outfits('a', 'c', 'd', 'new').map((shown, index) =>
+        index === 3 ? shown : { ...shown, videoDurationSeconds: 7 },
+      ),
+      gives: ['0:1', '1:3', '2:4', '3:3'],
+    },
+    {
       why: 'photos swapped in a numbered list, which is still told from the first to the last',
       before: outfits('a', 'b', 'c', 'd'),
       now: outfits('a', 'c', 'b', 'd'),
