@@ -522,11 +522,15 @@ test('whoever changes the description of a planned slideshow hears that its post
   expect(result).toMatchObject({ text: expect.stringContaining('geplanter Beitrag behält') })
 })
 
-test('whoever changes the slides of a planned post hears once that it will not go out like this', async () => {
-  let draftId = 'd1'
-  const editor = { ...agentSurface('editor')!, snapshot: () => ({ draftId }) }
+test('whoever changes the slides of a planned post hears once that it will not go out like this, unless it will', async () => {
+  const planned = { id: 'p1', draftId: 'd1', planned: { at: '' } }
+  const editor = { ...agentSurface('editor')!, snapshot: () => ({ draftId: 'd1' }) }
+  let isSaved = false
+  const save = async () => {
+    isSaved = true
+  }
   leave.push(registerAgentSurface('editor', editor))
-  answers['/api/publications'] = () => ({ publications: [{ id: 'p1', draftId: 'd1', planned: { at: '' } }] })
+  leave.push(registerAgentSurface('app', { ...agentSurface('app')!, save }))
   const change = (title: string): [AssistantAction['type'], JsonRecord] => [
     'editor.setTexts',
     { changes: [{ slide: 1, title }] },
@@ -538,8 +542,12 @@ test('whoever changes the slides of a planned post hears once that it will not g
     )
     return results.map((result) => result.ok && result.text.includes('So geht er nicht raus'))
   }
+  answers['/api/publications'] = () => ({
+    publications: [isSaved ? { ...planned, slideshow: 'edited' } : planned],
+  })
   expect(await told()).toEqual([false, true, false])
-  draftId = 'd2'
+  // They say again what was planned.
+  answers['/api/publications'] = () => ({ publications: [planned] })
   expect(await told()).toEqual([false, false, false])
 })
 

@@ -51,6 +51,7 @@ import {
 import type { ListedAutomation } from '../models/planning/automation-views.ts'
 import { autopilotPauseReason, autopilotRemedy } from '../models/planning/autopilot-state.ts'
 import { DEFAULT_TIMES } from '../models/planning/posting-rhythm.ts'
+import type { ListedPublication } from '../models/publishing/listed-publication.ts'
 import { sentencesOf } from '../models/slide/slide-words.ts'
 import { brandWebsiteValue } from '../models/workspace/workspaces.ts'
 import type { ActionDone, ActionUi } from './action-ui.ts'
@@ -126,7 +127,7 @@ function isForOtherChannels({ type, args }: AssistantAction): boolean {
   return named.length > 0 && !AUTOMATION_CHANNELS.some((channel) => named.includes(channel))
 }
 
-/** A planned post of these slides then waits for its owner. */
+/** A planned post of these slides may then wait for its owner. */
 const changesSlides: ReadonlySet<string> = new Set([
   'editor.rewrite',
   'editor.setTexts',
@@ -256,7 +257,7 @@ export async function runAgentActions(
         ? await runAgentAction({ type, args: wish.args, ui, context, report, postingAgreed })
         : { text: ui.t('Nichts geändert.'), isDeclined: true }
       // On a phone, the editor's own notice lies behind the chat.
-      if (changesSlides.has(type) && !isDeclined && !isHoldTold && (await isPlanned(draftId))) {
+      if (changesSlides.has(type) && !isDeclined && !isHoldTold && (await isHeldUp(draftId))) {
         isHoldTold = true
         const held = 'Dein geplanter Beitrag zeigt noch die frühere Version. So geht er nicht raus.'
         done.text = [done.text, ui.t(held)].filter(Boolean).join(' · ')
@@ -996,7 +997,7 @@ async function editSlides({ type, args: given, ui, report }: Run): Promise<Actio
   // No undo brings it back.
   const before = post ? post.typed : textForm(applied.before)
   const news = [
-    type === 'editor.setCaption' && (await isPlanned(editor.snapshot().draftId))
+    type === 'editor.setCaption' && (await plannedPosts(editor.snapshot().draftId)).length > 0
       ? t('Dein geplanter Beitrag behält seine Beschreibung, bis du ihn neu planst.')
       : '',
     before && t('Vorher stand dort: {text}', { text: before }),
@@ -1006,9 +1007,16 @@ async function editSlides({ type, args: given, ui, report }: Run): Promise<Actio
   return done(applied.changed ? t('{n} Slides', { n: Number(applied.changed) }) : '')
 }
 
-async function isPlanned(draftId: unknown): Promise<boolean> {
-  const posts = draftId ? await readPublicationHistory().catch(() => []) : []
-  return posts.some((post) => post.draftId === draftId && post.planned && !post.trashedAt)
+async function plannedPosts(draftId: unknown, force = false): Promise<readonly ListedPublication[]> {
+  const posts = draftId ? await readPublicationHistory({ force }).catch(() => []) : []
+  return posts.filter((post) => post.draftId === draftId && post.planned && !post.trashedAt)
+}
+
+/** Slides that say again what was planned go out. The service compares what is saved. */
+async function isHeldUp(draftId: unknown): Promise<boolean> {
+  if ((await plannedPosts(draftId)).length === 0) return false
+  await appSurface().save()
+  return (await plannedPosts(draftId, true)).some(({ slideshow }) => slideshow === 'edited')
 }
 
 const CARD_LIMITS = { title: 150, body: 600, imageIdea: 600 }

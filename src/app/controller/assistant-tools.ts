@@ -158,6 +158,7 @@ export function createAssistantTools(app: AppController): AppSurface {
     },
 
     reload: () => commands.refresh(),
+    save: () => app.autosaver.flush(),
     // What the brand was opened with may have been removed since.
     logo: () => textForm(app.get().brandForm?.logo),
     async makeMore(origin) {

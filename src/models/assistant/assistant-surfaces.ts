@@ -23,6 +23,8 @@ export interface AppSurface extends AssistantSurface {
   openPublish(): Promise<{ draftId: string }>
   discover(query: unknown): Promise<{ keyword: string }>
   reload(): Promise<JsonRecord>
+  /** Saves the open slideshow now. */
+  save(): Promise<unknown>
   /** The brand's logo address, or empty. */
   logo(): string
   /** A new slideshow like the one that the origin names. Tells which idea had to make room for it. */
