@@ -249,7 +249,7 @@ function RunLine({ automation, isBusy, onRetry }: AutomationCardProps) {
         <span>
           {lastFailure.goesOn ? `${failure} · ${t(KEEPS_TRYING)}` : failure}{' '}
           {!isForEditor && (
-            <LinkButton disabled={isBusy} onClick={() => onRetry(lastFailure.runId)}>
+            <LinkButton disabled={isBusy} onClick={() => isUnseen() || onRetry(lastFailure.runId)}>
               <Icon icon={RotateCcw} size={12} /> {t('Erneut versuchen')}
             </LinkButton>
           )}{' '}
