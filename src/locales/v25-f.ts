@@ -149,6 +149,7 @@ export default {
   'TikTok hat den Beitrag angenommen; Plattformprüfung ausstehend. Nicht erneut senden.': 'TikTok accepted the post; platform review pending. Don’t send again.',
   'Weitere Plattformzustände müssen geprüft werden.': 'More platform states need to be checked.',
   'Auf der Plattform bestätigt': 'Confirmed on the platform',
+  'Manuell gepostet · Plattformnachweis ausstehend': 'Posted manually · platform evidence pending',
   'Später bestätigter Kanal gespeichert. Nur ungesendete Kanäle fortsetzen.': "Channel confirmed late and saved. Only continue channels that weren't sent.",
   'Ein anderer Social-Publisher läuft. Kein paralleler Zugriff auf Chrome.': 'Another social publisher is running. No parallel access to Chrome.',
   'Eine bestätigte YouTube-Verbindung ist erforderlich.': 'A confirmed YouTube connection is required.',
