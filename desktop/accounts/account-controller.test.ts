@@ -307,6 +307,15 @@ test('a new profile belongs to whoever signed in to it, also when the program wa
   expect(await accounts.listAccountProfiles()).toMatchObject([{ id, expectedHandle: 'loma' }])
 })
 
+test('a new login that was left without a sign-in is known to be free without waiting for its page', async () => {
+  const load = vi.fn(loadAccountPage)
+  openController({ load })
+  const { id: profileId } = await accounts.addAccountProfile({ platform: 'tiktok' })
+  const look = () => accounts.inspectAccount({ profileId, fresh: true })
+  expect(await look()).toMatchObject({ status: 'login-required', expectedHandle: '' })
+  expect(load).not.toHaveBeenCalled()
+})
+
 test('an account never answers for another brand', async () => {
   const { id: profileId } = await signedIn('loma', { workspaceId: 'kiln' })
   const refusals = [

@@ -29,7 +29,7 @@ interface ControllerOptions extends PreflightOptions {
 
 /** The one place where account profiles meet their views. */
 export function createAccountController(options: ControllerOptions): AccountController {
-  const { registry, views, inspect, load, now, hydrationTimeoutMs = HYDRATION_LIMIT_MS } = options
+  const { registry, views, inspect, load, hasSession, now, hydrationTimeoutMs = HYDRATION_LIMIT_MS } = options
   const results = createCheckResults(now)
   const preflight = createPreflight(options, results)
   /** By profile id: on its way to the account's own view. */
@@ -172,6 +172,9 @@ export function createAccountController(options: ControllerOptions): AccountCont
 
   /** The account's own page may be days old, or hold a post that its user is working on. */
   async function lookAnew(profile: AccountProfile, version: number): Promise<AccountCheck> {
+    // Whoever goes on with a new login that was left doesn't wait for a page to say that nobody is there.
+    const isUnused = !profile.expectedHandle && !(await hasSession(profile).catch(() => true))
+    if (isUnused) return settle(profile, { status: 'login-required' }, version)
     const view = views.createPreflightView(profile)
     try {
       await load(view, `${ACCOUNT_ORIGINS[profile.platform]}/`)

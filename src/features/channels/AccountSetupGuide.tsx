@@ -140,7 +140,7 @@ export function AccountSetupGuide({
     if (current !== 'login' || creating.current) return
     if (profileId) return void showTikTok()
     creating.current = true
-    const profile = await run('profile', () => beginAccount('tiktok', workspaceId))
+    const profile = await run('tiktok', () => beginAccount('tiktok', workspaceId))
     creating.current = false
     if (!profile) return
     onProfileCreated()
