@@ -7,6 +7,7 @@ import { pressCount } from '../../kit/stray-presses.ts'
 import { LinkButton } from '../../kit/TextLink.tsx'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { postSteps, renewal } from '../../models/publishing/post-steps.ts'
+import { mayBeOut } from '../../models/publishing/publication-evidence.ts'
 import { PlanThumb } from './PlanThumb.tsx'
 import { PostChannels } from './PostChannels.tsx'
 import { beginDrag, type CarriedPost } from './post-drag.ts'
@@ -74,7 +75,10 @@ interface ReadyRowProps {
 function ReadyRow({ publication, plan, isCarried, onCarry, onRenew }: ReadyRowProps) {
   const { t } = useLocale()
   const [isDragged, setIsDragged] = useState(false)
-  const { id, title, channels, youtubeEnabled, images, draftId } = publication
+  const { id, title, channels, youtube, youtubeEnabled, images, draftId } = publication
+  const parts = { ...channels, ...(youtubeEnabled && { youtube }) }
+  // One that was sent in part goes only to the others.
+  const unsent = Object.entries(parts).flatMap(([channel, state]) => (mayBeOut(state) ? [] : [channel]))
   const canPlan = postSteps(publication).includes('plan')
   const post: CarriedPost = { kind: 'publication', id }
   const isRunning = plan.busy === `plan:${id}`
@@ -101,7 +105,7 @@ function ReadyRow({ publication, plan, isCarried, onCarry, onRenew }: ReadyRowPr
         >
           {title || t('Beitrag')}
         </button>
-        <PostChannels channels={[...Object.keys(channels ?? {}), ...(youtubeEnabled ? ['youtube'] : [])]} />
+        <PostChannels channels={unsent} />
         <span className="plan-ready-next">
           {canPlan ? (
             <LinkButton
