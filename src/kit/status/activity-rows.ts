@@ -193,7 +193,8 @@ export function creationActivityRow(job: FollowedCreation | null | undefined): A
 }
 
 export function publicationActivityRow(publication: ListedPublication): ActivityRow {
-  const { status, channels } = publicationStatus(publication)
+  const told = publicationStatus(publication)
+  const { status, channels } = told
   const states = Object.entries(publication.channels ?? {}) as [string, ChannelRecord | null | undefined][]
   const isUnclear = (state?: string) => state === 'uncertain' || state === 'upload-ambiguous'
   const signature = [
@@ -216,7 +217,7 @@ export function publicationActivityRow(publication: ListedPublication): Activity
     post: publication,
     draftId: publication.draftId ?? undefined,
     channels,
-    troubled: troubledChannels(channels),
+    troubled: troubledChannels(told),
     checkingChannels: states
       .filter(([channel]) => channel === 'tiktok' || channel === 'instagram')
       .filter(([, state]) => isUnclear(state?.status) && state?.autoConfirm?.status === 'checking')
@@ -239,8 +240,8 @@ function withoutSettled(row: ActivityRow, publications: readonly ListedPublicati
   if (!row.post || isSeenTo(row.post, publications)) return row
   const settled = settledSince(row.post, publications)
   if (settled.length === 0) return row
-  const { status, channels } = publicationStatus(row.post, [], settled)
-  return { ...row, status, channels, troubled: troubledChannels(channels) }
+  const told = publicationStatus(row.post, [], settled)
+  return { ...row, ...told, troubled: troubledChannels(told) }
 }
 
 function publicationTime({ updatedAt, youtube, createdAt, planned }: ListedPublication): number {

@@ -73,10 +73,13 @@ export function publicationHistoryState(publication: Publication): HistoryState 
       'Ergebnis ansehen',
     )
 
-  // What the app itself still looks for on the platform needs nobody yet.
-  const statuses = remaining.map(([channel, { status = '' }]) =>
-    postState({ ...publication }, channel) === 'checking' ? 'submitting' : status,
-  )
+  const statuses = remaining.map(([channel, { status = '' }]) => {
+    const stands = postState({ ...publication }, channel)
+    // What the app itself still looks for on the platform needs nobody yet.
+    if (stands === 'checking') return 'submitting'
+    // Its turn never came.
+    return stands === 'blocked' && status === 'ready' ? 'blocked' : status
+  })
   const has = (...wanted: string[]) => statuses.some((status) => wanted.includes(status))
   const aggregate = publication?.deletionReport ? '' : (publication?.status ?? '')
   const isUnclear =

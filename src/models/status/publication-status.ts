@@ -420,9 +420,14 @@ export function publicationStatus(
   if (channels.length === 0) return { status: statusWithoutChannels(publication), channels }
   const live = channels.filter(({ status }) => status.state === 'succeeded').length
   const total = channels.filter(({ status }) => status.state !== 'cancelled').length
+  const isLookedFor = ({ channel, status }: ChannelStatusRecord) =>
+    status.state === 'running' && publication?.channels?.[channel]?.autoConfirm?.status === 'checking'
+  // The search for a post may take a day. Meanwhile, what never left on another channel waits for its owner.
+  const isAsking = !isSending && channels.some(({ status }) => status.state === 'needs-you')
+  const telling = isAsking ? channels.filter((entry) => !isLookedFor(entry)) : channels
   return {
     status: {
-      ...naming(sent, leadingStatus(channels, live)),
+      ...naming(sent, leadingStatus(telling, live)),
       summary: total > 0 ? { live, total } : null,
     },
     channels,
@@ -430,10 +435,9 @@ export function publicationStatus(
 }
 
 /** The channels that what is said of the post holds for, where it has others, and the text doesn't name them. */
-export function troubledChannels(channels: readonly ChannelStatusRecord[]): string {
+export function troubledChannels({ status: told, channels }: ReturnType<typeof publicationStatus>): string {
   const textOf = ({ status }: ChannelStatusRecord) => status.reason || status.detail
-  const state = PRIORITY.find((each) => channels.some(({ status }) => status.state === each))
-  const lead = channels.find(({ status }) => status.state === state)
+  const lead = channels.find(({ status }) => status.state === told.state)
   if (!lead || !needsAttention(lead.status)) return ''
   const text = textOf(lead)
   const alike = channels.filter((each) => needsAttention(each.status) && textOf(each) === text)

@@ -209,9 +209,10 @@ interface Reason {
 }
 
 function reasonOf({ job, post }: PostRowProps['item']): Reason {
-  const { status, channels } = publicationStatus(post)
+  const told = publicationStatus(post)
   if (!post) return { reason: whyUnsent(job) }
-  const names = troubledChannels(channels)
+  const { status } = told
+  const names = troubledChannels(told)
   if (status.state === 'uncertain') return { reason: whyUnsent({ state: 'uncertain' }), names }
   return { reason: status.reason || status.detail, values: status.values as TextValues, names }
 }

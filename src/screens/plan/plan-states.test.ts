@@ -43,6 +43,16 @@ test.each<
     true,
     'check',
   ],
+  [
+    'looked for on one channel, and never left for the other',
+    'uncertain',
+    {
+      status: 'uncertain',
+      channels: { instagram: { status: 'uncertain', autoConfirm: { status: 'checking' } }, tiktok },
+    },
+    true,
+    'needs-you',
+  ],
   ['sent by hand since', 'failed', { status: 'published', channels: { tiktok: live } }, false, 'live'],
   ['out', 'sent', { status: 'published', channels: { tiktok: live } }, false, 'live'],
   [

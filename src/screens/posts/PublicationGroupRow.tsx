@@ -68,7 +68,8 @@ export function PublicationGroupRow(props: PublicationGroupRowProps): JSX.Elemen
   const [open, setOpen] = useState(false)
   const { images, slideCount } = publicationDisplayMedia(group)
   const others = occurrences.filter((attempt) => attempt !== latest)
-  const { status, channels } = publicationStatus(latest, others)
+  const told = publicationStatus(latest, others)
+  const { status } = told
   const earlier = reviewOccurrences.length - (latestState.group === 'review' ? 1 : 0)
   const removable = occurrences.filter((attempt) => !isActiveAttempt(attempt)).map(({ id }) => id)
   const isSelected = removable.length > 0 && removable.every((id) => trash.selected.includes(id))
@@ -103,9 +104,7 @@ export function PublicationGroupRow(props: PublicationGroupRowProps): JSX.Elemen
             </button>
           </h3>
           {why && (
-            <p>
-              {[troubledChannels(channels), t(why, status.values as TextValues)].filter(Boolean).join(': ')}
-            </p>
+            <p>{[troubledChannels(told), t(why, status.values as TextValues)].filter(Boolean).join(': ')}</p>
           )}
           <p>
             {timeOf(latest, t)} ·{' '}

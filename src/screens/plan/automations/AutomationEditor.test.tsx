@@ -49,6 +49,9 @@ async function openEditor(
   return { onClose }
 }
 
+/** The dialog of an earlier test may still be fading. */
+const photoInput = () => page.getByRole('dialog').element().querySelector('input[type="file"]')!
+
 test('whoever still needs an AI connects it from the editor, and loses nothing that they typed', async () => {
   const { onClose } = await openEditor()
   await page.getByRole('button', { name: /Prüfen/ }).click()
@@ -110,7 +113,7 @@ test('the first slide and the others keep their own photos when some are added, 
 
   const stored = vi.fn(async (_address: string) => Response.json({ url: '/api/vault/new.jpg' }))
   vi.stubGlobal('fetch', stored)
-  const chooser = document.querySelector('.automation-step input[type="file"]')!
+  const chooser = photoInput()
   await userEvent.upload(chooser, new File(['photo'], 'new.jpg', { type: 'image/jpeg' }))
   await expect.poll(() => String(stored.mock.lastCall?.[0])).toContain('ic-Cover/add')
   await expect.element(page.getByRole('button', { name: /Fotos hierher ziehen/ })).toBeEnabled()
@@ -130,7 +133,7 @@ test('photos that are uploaded for a new automation don’t go out with another 
     Response.json({ id: 'ic-new', url: '/api/vault/new.jpg' }),
   )
   vi.stubGlobal('fetch', service)
-  const chooser = document.querySelector('.automation-step input[type="file"]')!
+  const chooser = photoInput()
   await userEvent.upload(chooser, new File(['photo'], 'new.jpg', { type: 'image/jpeg' }))
   await expect.poll(() => String(service.mock.lastCall?.[0])).toMatch(/collections\/.*add/)
   expect(String(service.mock.lastCall?.[0])).toContain('ic-new/add')
@@ -149,7 +152,7 @@ test('whoever goes back to the photos of the template while their own are upload
     return Response.json({ id: 'ic-new', url: '/api/vault/new.jpg', rhythms: [] })
   })
   vi.stubGlobal('fetch', service)
-  const chooser = document.querySelector('.automation-step input[type="file"]')!
+  const chooser = photoInput()
   await userEvent.upload(chooser, new File(['photo'], 'new.jpg', { type: 'image/jpeg' }))
   await page.getByRole('radio', { name: 'Fotos der Vorlage' }).click()
   picture.resolve()
