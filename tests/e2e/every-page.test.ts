@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { type DemoCopies, makeDemoCopies } from '../support/crawler/demo-copies.ts'
@@ -106,6 +107,7 @@ const PAGES: Record<string, string[][]> = {
     ['More draft actions', 'Keyboard shortcuts'],
     ['Export', 'Create video', 'More', 'Export video'],
     ['Export', 'Create video', 'Keyboard shortcuts'],
+    ['Add text', 'Edit slide 2', 'Edit slide 1', 'Restore version'],
   ],
   'settings?section=brand': [['Analyze']],
   'settings?section=accounts': [
@@ -269,11 +271,13 @@ async function faultsAlong(visit: Visit, way: readonly string[], locale: 'en' | 
     const control = await findControl(visit, way.slice(0, index + 1), menu)
     menu = control.opensMenu ? control : undefined
     const pressed = await press(visit, control)
+    const isClosed = /^(Close|Schließen)$/.test(name)
+    // A tap right after it, on what lay beside it, would be taken for its second one.
+    if (isClosed) await pause(450)
     const fresh = pressed?.fresh ?? []
     faults.push(...visit.errors, ...textFaults(fresh, locale, own).map(({ text }) => text))
     faults.push(...visit.refused.filter((reply) => fresh.length === 0 || isBarred(reply)))
     const isDead = pressed?.isDead && control.kind === 'press' && !control.isChosen
-    const isClosed = /^(Close|Schließen)$/.test(name)
     const shouldShow = isDead || (index === way.length - 1 && !isClosed)
     if (shouldShow && fresh.length === 0 && !(await showsMore(visit))) {
       return [...faults, `“${name}” opens nothing`]
