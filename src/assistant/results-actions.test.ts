@@ -94,22 +94,20 @@ test('the assistant tells the numbers of the results page, and makes more of the
 })
 
 test('an AI names imported posts without hearing whose account they are on', async () => {
-  const [first, ...others] = posts
-  const imported = { external: true, platformId: '75', accountId: 'studio:my.shop' }
-  const best = {
-    ...first!,
-    ...imported,
-    stableKey: 'external:tiktok:studio:my.shop:75',
-    metrics: { views: 9e6 },
-  }
-  const state = { posts: [best, ...others], platforms: {} } as unknown as ResultsState
+  const imported = posts.map((post, index) => ({
+    ...post,
+    external: true,
+    stableKey: `external:tiktok:studio:my.shop:${index}`,
+    metrics: { views: index === 4 ? 9e6 : 1000 },
+  }))
+  const state = { posts: imported, platforms: {} } as unknown as ResultsState
   const summary = resultsAssistantSummary(state, { nowMs: Date.now() })
   expect(JSON.stringify(summary)).not.toContain('my.shop')
   serve({}, {}, state.posts)
   const { postKey } = recordsOf(summary?.topPosts)[0]!
   const more = run('results.makeMore', { postKey })
   await more.done
-  expect(more.makeMore).toHaveBeenCalledWith(expect.objectContaining({ title: 'Post 0' }))
+  expect(more.makeMore).toHaveBeenCalledWith(expect.objectContaining({ title: 'Post 4' }))
 })
 
 test('the assistant says of each account whether there are newer numbers', async () => {

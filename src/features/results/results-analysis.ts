@@ -62,8 +62,8 @@ const round2 = (value: unknown): number | null => (isFiniteNumber(value) ? round
 const clipped = (value: unknown, length: number): string => oneLine(value).slice(0, length)
 
 /** What an AI calls a post: imported ones carry their account in their own key, and whose it is concerns no AI. */
-export const postKeyForAi = ({ external, channel, platformId, stableKey }: ScoredPost): string =>
-  external ? `${channel}:${platformId}` : stableKey
+export const postKeyForAi = ({ external, channel, stableKey }: ScoredPost): string =>
+  external ? `${channel}:${stableKey.slice(stableKey.lastIndexOf(':') + 1)}` : stableKey
 
 function topPostOf(post: ScoredPost, index: number) {
   return {
