@@ -266,7 +266,9 @@ test('whoever wants a planned post now after all sends it unchanged, and it keep
     .click()
   await compose('One spoon of vinegar at the very end, and a plain pot of lentils tastes of more.')
   await button('Schedule').click()
-  await page.getByTestId('publish-plan-panel').getByRole('button', { name: 'Schedule' }).press('Enter')
+  const plan = page.getByTestId('publish-plan-panel')
+  // Until the next free time is known, the key would press what has opened the panel, and close it.
+  await plan.getByRole('button', { name: 'Schedule', disabled: false }).press('Enter')
   await page.getByText('Goes out automatically').waitFor()
   await button('Prepare a new post with the current draft').click()
   await page.getByRole('checkbox', { name: /^Content, rights/ }).check()

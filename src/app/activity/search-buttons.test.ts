@@ -4,7 +4,11 @@ import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import { connectWorker, type FakeWorker, readPost } from '../../../tests/support/research-worker.ts'
 import { type RunningService, startService } from '../../../tests/support/start-service.ts'
 import { localRequest } from '../../clients/local-jobs.ts'
-import { type ActivityRow, buildActivitySections } from '../../kit/status/activity-rows.ts'
+import {
+  type ActivityRow,
+  buildActivitySections,
+  publicationActivityRow,
+} from '../../kit/status/activity-rows.ts'
 import { researchProgressState } from '../../screens/discover/research-progress.ts'
 import { canRestart, canStop, steerSearch, stopWork } from './work-actions.ts'
 
@@ -166,4 +170,17 @@ test('a phone offers no stop for a post that its computer still sends, also whil
   const status = { state: 'running' }
   const post = { kind: 'publication', status, checkingChannels: ['tiktok'] } as ActivityRow
   expect([{ ...post, sending: true }, post].map(canStop)).toEqual([false, true])
+})
+
+test('a post that needs its owner on one channel offers no “Cancel”, which would end the search on another', () => {
+  const post = {
+    id: 'p',
+    status: 'uncertain',
+    channels: {
+      instagram: { status: 'uncertain', autoConfirm: { status: 'checking' } },
+      tiktok: { status: 'ready' },
+    },
+  }
+  const alone = { ...post, channels: { instagram: post.channels.instagram } }
+  expect([post, alone].map((each) => canStop(publicationActivityRow(each)))).toEqual([false, true])
 })

@@ -30,7 +30,9 @@ export function canStop(row: ActivityRow): boolean {
       return false
     case 'publication':
       // Phones can't stop what is being sent, and a search for the rest of it ends with that.
-      return row.sending ? Boolean(desktopBridge()?.cancelPublication) : Boolean(row.checkingChannels?.length)
+      if (row.sending) return Boolean(desktopBridge()?.cancelPublication)
+      // Beside what another channel lacks, it would seem to settle that.
+      return isRunning && Boolean(row.checkingChannels?.length)
     case 'job':
       return isRunning || isWaiting || ['browser', 'stalled', 'legacy-manual-resume'].includes(status.reason)
     default:
