@@ -19,7 +19,7 @@ const posts = Array.from({ length: 18 }, (_, index): ResultPost => {
     channel: 'tiktok',
     origin: 'radarez',
     title: `Post ${index}`,
-    made: 'manual',
+    look: 'ugc',
     publishedAt: new Date(day).toISOString(),
     metrics: { views: isEvening ? 3000 + index : 1000 + index, likes: 10 },
   }
@@ -98,7 +98,7 @@ test('an AI names imported posts without hearing whose account they are on', asy
   const imported = posts.map((post, index) => ({
     ...post,
     external: true,
-    made: undefined,
+    look: undefined,
     stableKey: `external:tiktok:studio:my.shop:${index}`,
     metrics: { views: index === 4 ? 9e6 : 1000 },
   }))
