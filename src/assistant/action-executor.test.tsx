@@ -105,7 +105,8 @@ test('what a model names of a long text as it was shown stays whole', async () =
   }
   const apply = vi.fn((_changes: JsonRecord[]) => ({ changed: 1 }))
   const cards = { slides: [{ title: 'Tee', body: '', imageIdea: long }] }
-  leave.push(registerAgentSurface('storyboard', { snapshot: () => cards, requireOpen() {}, apply }))
+  const storyboard = { snapshot: () => cards, cardIds: () => [], requireOpen() {}, apply }
+  leave.push(registerAgentSurface('storyboard', storyboard))
   const change = { slide: 1, title: 'Neu', imageIdea: `${long.slice(0, 100).trim()}…` }
   await run([['storyboard.propose', { changes: [change] }]], () => true)
   expect(apply).toHaveBeenCalledWith([{ slide: 1, title: 'Neu' }])

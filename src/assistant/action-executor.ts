@@ -1030,11 +1030,14 @@ function requireStoryboard() {
 }
 
 async function proposeStoryboard({ args, ui }: Run): Promise<ActionDone> {
-  const cards = recordsOf(requireStoryboard().snapshot().slides) as CardTexts[]
+  const storyboard = requireStoryboard()
+  const cards = recordsOf(storyboard.snapshot().slides) as CardTexts[]
+  const ids = storyboard.cardIds()
   const changes = recordsOf(args.changes)
     .slice(0, 12)
     .flatMap((change): StoryboardChange[] => {
-      const slide = Number(change.slide)
+      // Its person may have moved it since the assistant read it.
+      const slide = change.card ? ids.indexOf(textForm(change.card)) + 1 : Number(change.slide)
       const before = cards[slide - 1]
       const texts = Object.entries(CARD_LIMITS).flatMap(([field, limit]) => {
         const text = change[field]

@@ -9,6 +9,7 @@ import { type ActiveWorkspace, activeWorkspaceId } from '../clients/workspace-sc
 import { resultsAssistantSummary } from '../features/results/results-analysis.ts'
 import { getCurrentLocale, t } from '../locales/translate.ts'
 import {
+  type AssistantAction,
   type AssistantMessage,
   type AssistantTurn,
   TURN_MESSAGE_LENGTH,
@@ -38,7 +39,11 @@ export async function askAssistant(
   signal: AbortSignal,
   onLook: () => void,
 ): Promise<AssistantTurn> {
-  const context = await describeScreen(workspaces, onLook)
+  let cards: readonly string[] = []
+  const context = await describeScreen(workspaces, () => {
+    onLook()
+    cards = agentSurface('storyboard')?.cardIds() ?? []
+  })
   // Its answer counts the slides as they were, so it holds as long as they say the same.
   const wish = [messages.at(-1)?.id, sha256Hex(sortedJson([context.draft, context.storyboard]))]
   const answer = await askOnce<Partial<AssistantTurn>>(
@@ -52,7 +57,18 @@ export async function askAssistant(
     },
     { wish, signal, failure: 'Der Assistent ist gerade nicht erreichbar.' },
   )
-  return { reply: '', status: '', ask: null, actions: [], ...answer }
+  const actions = (answer.actions ?? []).map((action) => withCards(action, cards))
+  return { reply: '', status: '', ask: null, ...answer, actions }
+}
+
+/** It names the cards of a storyboard by their numbers, which are others once its person has moved one. */
+function withCards(action: AssistantAction, cards: readonly string[]): AssistantAction {
+  if (action.type !== 'storyboard.propose') return action
+  const changes = recordsOf(action.args.changes).map((change) => ({
+    ...change,
+    card: cards[Number(change.slide) - 1],
+  }))
+  return { ...action, args: { ...action.args, changes } }
 }
 
 /** A little less than the service takes. */

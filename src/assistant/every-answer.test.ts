@@ -407,3 +407,24 @@ test('the assistant learns what a storyboard said before its change, so that it 
   const run = turnMessages(chat.getState().messages, (text) => text).find(({ text }) => text.includes('✓'))
   expect(run?.text).toContain(JSON.stringify([{ slide: 2, title }]))
 })
+
+test('a proposal is for the card that the assistant read, wherever that lies once it answers', async () => {
+  const args = { changes: [{ slide: 2, title: 'Neu' }] }
+  wish = { type: 'storyboard.propose', args }
+  await storyboards.open()
+  const { id } = storyboard.getState().cards[1]!
+  wish = {
+    ...wish,
+    get args() {
+      // Meanwhile, its person moves the first card to the end.
+      storyboard.edit(([first, ...others]) => [...others, first!])
+      return args
+    },
+  }
+  chat.say('Bitte')
+  await until(question)
+  answer(true)
+  await until(() => !chat.getState().busy)
+  const changed = storyboard.getState().cards.filter(({ title }) => title === 'Neu')
+  expect(changed.map((card) => card.id)).toEqual([id])
+})

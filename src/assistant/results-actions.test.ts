@@ -19,6 +19,7 @@ const posts = Array.from({ length: 18 }, (_, index): ResultPost => {
     channel: 'tiktok',
     origin: 'radarez',
     title: `Post ${index}`,
+    look: 'ugc',
     publishedAt: new Date(day).toISOString(),
     metrics: { views: isEvening ? 3000 + index : 1000 + index, likes: 10 },
   }
@@ -88,7 +89,7 @@ test('the assistant tells the numbers of the results page, and makes more of the
   expect((await run('results.explain', {}).done)?.text).toMatch(/^Alle Zeiträume: /)
   serve({})
   const more = run('results.makeMore', { rank: 1 })
-  await more.done
+  expect((await more.done)?.text).toContain('Slide-Anzahl sind vorbelegt')
   expect(more.makeMore).toHaveBeenCalledWith(expect.objectContaining({ title: 'Post 16' }))
   await expect(run('results.makeMore', { rank: 19 }).done).rejects.toThrow('finde ich unter Ergebnisse nicht')
 })
@@ -97,6 +98,7 @@ test('an AI names imported posts without hearing whose account they are on', asy
   const imported = posts.map((post, index) => ({
     ...post,
     external: true,
+    look: undefined,
     stableKey: `external:tiktok:studio:my.shop:${index}`,
     metrics: { views: index === 4 ? 9e6 : 1000 },
   }))
@@ -106,7 +108,8 @@ test('an AI names imported posts without hearing whose account they are on', asy
   serve({}, {}, state.posts)
   const { postKey } = recordsOf(summary?.topPosts)[0]!
   const more = run('results.makeMore', { postKey })
-  await more.done
+  // Nothing but its words is known of it.
+  expect((await more.done)?.text).toBe('Creator mit „Post 4“ geöffnet.')
   expect(more.makeMore).toHaveBeenCalledWith(expect.objectContaining({ title: 'Post 4' }))
 })
 

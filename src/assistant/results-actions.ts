@@ -188,7 +188,10 @@ async function makeMore({ args, ui: { t }, app }: ResultsRun): Promise<ActionDon
   if (!post) throw new AppError('Diesen Beitrag finde ich unter Ergebnisse nicht.')
   const origin = makeMoreInput(post)
   const replaced = await app().makeMore({ ...origin })
-  const text = 'Creator mit „{title}“ geöffnet – Look, Hook-Art, Format und Slide-Anzahl sind vorbelegt.'
+  // Of a post that wasn't made here, only its words are known.
+  const text = post.look
+    ? 'Creator mit „{title}“ geöffnet – Look, Hook-Art, Format und Slide-Anzahl sind vorbelegt.'
+    : 'Creator mit „{title}“ geöffnet.'
   const before = replaced ? ` ${t('Vorher stand dort: {text}', { text: replaced })}` : ''
   return { text: t(text, { title: origin.title.slice(0, 60) }) + before }
 }

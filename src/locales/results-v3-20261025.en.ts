@@ -98,6 +98,7 @@ export default {
   'Beste Zeit: {platform} um {time} Uhr ({x} typisch, {n} Beiträge).': 'Best time: {platform} at {time} ({x} typical, {n} posts).',
   'Muster · {kind}: {x} typisch gegenüber {rest} bei den übrigen.': 'Pattern · {kind}: {x} typical compared with {rest} for the others.',
   'Diesen Beitrag finde ich unter Ergebnisse nicht.': "I can't find this post in Results.",
+  'Creator mit „{title}“ geöffnet.': 'Creator opened with “{title}”.',
   'Creator mit „{title}“ geöffnet – Look, Hook-Art, Format und Slide-Anzahl sind vorbelegt.': 'Creator opened with “{title}” — look, hook type, format and slide count are filled in.',
   'Für diesen Beitrag gibt es kein Thema zum Suchen.': 'This post has no topic to search for.',
   '„{query}“ in Entdecken gestartet.': '“{query}” started in Discover.',

@@ -44,6 +44,8 @@ export interface EditorSurface extends AssistantSurface {
 }
 
 export interface StoryboardSurface extends AssistantSurface {
+  /** Its cards in their order, each by the id that it keeps wherever it goes. */
+  cardIds(): readonly string[]
   /** Fails while its words can't be changed. */
   requireOpen(): void
   apply(changes: JsonRecord[]): { changed: number } | Promise<{ changed: number }>

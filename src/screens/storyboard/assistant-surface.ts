@@ -23,6 +23,7 @@ export function createStoryboardSurface(session: StoryboardSession, kind: Storyb
         })),
       }
     },
+    cardIds: () => session.getState().cards.map(({ id }) => id),
     requireOpen() {
       const state = session.getState()
       // Other cards take the place of these.
