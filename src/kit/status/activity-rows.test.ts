@@ -254,6 +254,23 @@ test.each([
   },
 )
 
+test('a slideshow that is live says that its pin may be out, too, until its notice is hidden', () => {
+  const publications = [aPublication('a', 'published', 5 * minutes)]
+  const items = [
+    aSearch('pin', 'uncertain', 10 * minutes, {
+      kind: 'channel-post',
+      draftId: 'draft-of-a',
+      objectId: 'pin',
+    }),
+  ]
+  const card = (dismissed: string[]) => {
+    const { built } = sections({ items, publications, dismissed })
+    return draftActivityRow('draft-of-a', { ...built, rows: built.all, publications })
+  }
+  expect(card([])).toMatchObject({ kind: 'channel-post', objectId: 'pin', status: { state: 'uncertain' } })
+  expect(card(['pin|uncertain'])).toMatchObject({ publicationId: 'a', status: { state: 'succeeded' } })
+})
+
 test('an unsent post waits for nothing while its slideshow lies in the trash, and is back with it', () => {
   const waiting = { ...aPublication('a', 'ready', 1 * hours), status: 'ready' }
   const gone = { ...waiting, slideshow: 'away' as const }

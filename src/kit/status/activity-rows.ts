@@ -424,6 +424,8 @@ export function draftActivityRow(
   )
   if (active) return active
   if (!latest) return rows.find((row) => row.draftId === draftId && isToldOnCard(row)) ?? null
+  const unclear = attention.find((row) => row.draftId === draftId && row.kind === 'channel-post')
+  if (unclear && !needsOwner(latest)) return unclear
   const row = rows.find(({ publicationId }) => publicationId === latest.id) ?? publicationActivityRow(latest)
   // One that went out on a single channel once more says nothing of the others.
   return earlier.length > 0
