@@ -207,7 +207,11 @@ export function ActivityCenterProvider({ app, children }: ActivityCenterProvider
       return status && keepSame(remembered, draftId, status)
     },
     draftRow: (draftId) =>
-      rules?.draftActivityRow(draftId, { rows: sections.all, publications: history.publications }) ?? null,
+      rules?.draftActivityRow(draftId, {
+        rows: sections.all,
+        attention: sections.attention,
+        publications: history.publications,
+      }) ?? null,
     trashObstacle: (draftId) =>
       rules?.trashObstacle(draftId, { rows: sections.all, publications: history.publications }) ?? '',
     sourceStatus: (sourceId) =>

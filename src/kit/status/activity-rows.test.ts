@@ -146,7 +146,7 @@ test('a planned post whose time went by asks for its user, also on its slideshow
   const { built, attention } = sections({ publications })
   expect(attention).toEqual(['publication:missed', 'publication:last-week'])
   expect(built.attention[0]).toMatchObject({ status: { next: 'Neu planen' } })
-  const missed = draftActivityRow('draft-of-missed', { rows: built.all, publications })
+  const missed = draftActivityRow('draft-of-missed', { ...built, rows: built.all, publications })
   expect(missed?.status.state).toBe('needs-you')
 })
 
@@ -183,10 +183,93 @@ test.each([
     const repeat = { ...again, channels: { instagram: tiktok } }
     const publications = [aPublication('a', 'published', 5 * hours), repeat]
     const { built } = sections({ publications })
-    const row = draftActivityRow('draft-of-a', { rows: built.all, publications })
+    const row = draftActivityRow('draft-of-a', { ...built, rows: built.all, publications })
     expect(row).toMatchObject({ publicationId: 'b', status: { label, values, summary: { total: 2 } } })
   },
 )
+
+/** Two posts of one slideshow: what the older one left, and what went out an hour later. */
+const stopped = { ...aPublication('old', 'failed', 2 * hours), draftId: 'mugs', status: 'failed' }
+const missed = {
+  ...aPublication('old', 'ready', 9 * hours),
+  draftId: 'mugs',
+  status: 'ready',
+  scheduleMode: 'auto-at-slot' as const,
+  planned: { id: 'job', state: 'missed' as const, slotAt: new Date(now - 2 * hours).toISOString() },
+}
+const short = { status: 'published', videoUrl: 'https://www.youtube.com/shorts/abcdefghijk' }
+const aShort = { channels: {}, youtubeEnabled: true, youtube: short }
+const toInstagram = { channels: { instagram: { status: 'published', confirmation: 'explicit-success' } } }
+
+test.each([
+  ['all its channels failed, and its Short alone went out since', stopped, aShort, 'failed', 'YouTube'],
+  ['it missed its time, and another one was sent', missed, toInstagram, 'needs-you', 'Instagram'],
+])(
+  'a slideshow asks for its owner until they have seen to it, although it is live elsewhere: %s',
+  (_, old, sent, state, platform) => {
+    const before = {
+      ...old,
+      createdAt: new Date(now - 10 * hours).toISOString(),
+      // What is live since is no trouble any more.
+      ...('youtube' in sent && { youtubeEnabled: true, youtube: { status: 'upload-ambiguous' } }),
+    }
+    const since = {
+      ...aPublication('new', 'published', 1 * hours),
+      draftId: 'mugs',
+      createdAt: new Date(now - 9 * hours).toISOString(),
+      status: 'published',
+      ...sent,
+    }
+    const card = (
+      publications: Parameters<typeof sections>[0]['publications'] = [],
+      dismissed: string[] = [],
+    ) => {
+      const { built } = sections({ publications, dismissed })
+      return draftActivityRow('mugs', { ...built, rows: built.all, publications })
+    }
+    const posts = [since, before]
+    expect(card(posts)).toMatchObject({
+      publicationId: 'old',
+      status: { state, summary: { live: 1, total: 2 } },
+    })
+    const slotAt = new Date(now + 24 * hours).toISOString()
+    const planned = {
+      ...missed,
+      id: 'planned',
+      status: 'scheduled',
+      channels: { instagram: { status: 'ready' } },
+      planned: { id: 'next', state: 'scheduled' as const, slotAt },
+    }
+    expect(card([planned, before])).toMatchObject({ publicationId: 'old', status: { state } })
+    const live = { publicationId: 'new', status: { label: 'Live · {platform}', values: { platform } } }
+    const notices = sections({ publications: posts }).built.attention.flatMap(({ signatures }) => signatures)
+    const corrected = {
+      ...aPublication('corrected', 'published', 0),
+      draftId: 'mugs',
+      createdAt: new Date(now).toISOString(),
+    }
+    expect(card(posts, notices)).toMatchObject(live)
+    expect(card([since, { ...before, trashedAt: new Date(now).toISOString() }])).toMatchObject(live)
+    expect(card([corrected, ...posts])?.status).toMatchObject({ state: 'succeeded', values: { count: 2 } })
+  },
+)
+
+test('a slideshow that is live says that its pin may be out, too, until its notice is hidden', () => {
+  const publications = [aPublication('a', 'published', 5 * minutes)]
+  const items = [
+    aSearch('pin', 'uncertain', 10 * minutes, {
+      kind: 'channel-post',
+      draftId: 'draft-of-a',
+      objectId: 'pin',
+    }),
+  ]
+  const card = (dismissed: string[]) => {
+    const { built } = sections({ items, publications, dismissed })
+    return draftActivityRow('draft-of-a', { ...built, rows: built.all, publications })
+  }
+  expect(card([])).toMatchObject({ kind: 'channel-post', objectId: 'pin', status: { state: 'uncertain' } })
+  expect(card(['pin|uncertain'])).toMatchObject({ publicationId: 'a', status: { state: 'succeeded' } })
+})
 
 test('an unsent post waits for nothing while its slideshow lies in the trash, and is back with it', () => {
   const waiting = { ...aPublication('a', 'ready', 1 * hours), status: 'ready' }
@@ -208,7 +291,7 @@ test('a planned post needs its user in every list while one of its accounts is s
   }
   const publications = [{ ...post, signedOut: ['instagram'] }]
   const { built, attention } = sections({ publications })
-  const slideshow = draftActivityRow('draft-of-a', { rows: built.all, publications })
+  const slideshow = draftActivityRow('draft-of-a', { ...built, rows: built.all, publications })
   const history = publicationHistoryState(publications[0])
   expect([attention, slideshow?.status.label, history.label, history.group]).toEqual([
     ['publication:a'],
@@ -234,7 +317,7 @@ test('a slideshow whose planned post waits for its new version says so, although
   const labels = [{}, { slideshow: 'edited' as const }].map((hold) => {
     const publications = [live, other, { ...planned, ...hold }]
     const { built } = sections({ publications })
-    return draftActivityRow('draft-of-a', { rows: built.all, publications })?.status.label
+    return draftActivityRow('draft-of-a', { ...built, rows: built.all, publications })?.status.label
   })
   expect(labels).toEqual(['Geplant', 'Entwurf geändert'])
 })
@@ -269,8 +352,8 @@ test('nothing asks any more to check a channel that got its post with a newer on
   ])
   // Its search went on after that.
   const publications = [again, { ...before, youtube: null, updatedAt: new Date(now).toISOString() }]
-  const { all: rows } = sections({ publications }).built
-  expect(draftActivityRow('mugs', { rows, publications })?.status.state).toBe('succeeded')
+  const { all: rows, attention } = sections({ publications }).built
+  expect(draftActivityRow('mugs', { rows, attention, publications })?.status.state).toBe('succeeded')
 })
 
 test('the newer of the two reports of one creation counts', () => {
@@ -301,8 +384,10 @@ test.each([
 test("a draft's running work speaks before its publication", () => {
   const publications = [aPublication('p', 'published', 1 * hours)]
   const draftId = 'draft-of-p'
-  const status = (items: ActivityFeedItem[]) =>
-    draftActivityRow(draftId, { rows: sections({ items, publications }).built.all, publications })?.status
+  const status = (items: ActivityFeedItem[]) => {
+    const { built } = sections({ items, publications })
+    return draftActivityRow(draftId, { ...built, rows: built.all, publications })?.status
+  }
   expect(status([])?.state).toBe('succeeded')
   expect(status([aSearch('x', 'running', 1, { kind: 'adaptation-job', draftId })])?.state).toBe('running')
 })
@@ -350,8 +435,8 @@ test.each([
     }
     const before = { ...left, createdAt: new Date(now - 5 * minutes).toISOString(), youtube: anew.youtube }
     const publications = [anew, before]
-    const { all: rows } = sections({ publications }).built
-    const card = draftActivityRow('coffee', { rows, publications })
+    const { all: rows, attention } = sections({ publications }).built
+    const card = draftActivityRow('coffee', { rows, attention, publications })
     expect([card?.publicationId, card?.status.label]).toEqual(['anew', says])
   },
 )
@@ -361,7 +446,7 @@ test('a Short whose post went out without it before its time waits for its owner
   const seen = (status: string) => {
     const publications = [sent, { ...left, youtube: { status } }]
     const { built, running, attention } = sections({ publications })
-    const card = draftActivityRow('coffee', { rows: built.all, publications })
+    const card = draftActivityRow('coffee', { ...built, rows: built.all, publications })
     return {
       running,
       attention,

@@ -235,11 +235,14 @@ export function publicationActivityRow(publication: ListedPublication): Activity
   }
 }
 
+/** What has gone out since, of a post that still needs its owner elsewhere. */
+const settledBeside = (post: ListedPublication, posts: readonly ListedPublication[]) =>
+  isSeenTo(post, posts) ? [] : settledSince(post, posts)
+
 /** What has gone out since with a newer post has a row of its own, and needs nobody here. */
 function withoutSettled(row: ActivityRow, publications: readonly ListedPublication[]): ActivityRow {
-  if (!row.post || isSeenTo(row.post, publications)) return row
-  const settled = settledSince(row.post, publications)
-  if (settled.length === 0) return row
+  const settled = row.post ? settledBeside(row.post, publications) : []
+  if (!row.post || settled.length === 0) return row
   const told = publicationStatus(row.post, [], settled)
   return { ...row, ...told, troubled: troubledChannels(told) }
 }
@@ -394,33 +397,40 @@ const isHeldUp = (post: ListedPublication, posts: readonly ListedPublication[]) 
   (post.status === 'youtube-only' && postState(post, 'youtube') === 'missed' && !isOvertaken(post, posts))
 
 /**
- * What a draft's card is about: its running work or the photos that it needs, a planned post that waits for its owner,
- * else its latest publication.
+ * What a draft's card is about: its running work or the photos that it needs, a post that waits for its owner and whose
+ * notice they haven't hidden, else its latest publication.
  */
 export function draftActivityRow(
   draftId: string | null | undefined,
-  { rows, publications }: DraftWork,
+  { rows, attention, publications }: DraftWork & Pick<ActivitySections, 'attention'>,
 ): ActivityRow | null {
   if (!draftId) return null
   const posts = publications.filter((post) => post.draftId === draftId && !post.trashedAt)
+  const needsOwner = (post: ListedPublication) =>
+    isHeldUp(post, posts) ||
+    (attention.some(({ publicationId }) => publicationId === post.id) && !isOvertaken(post, posts))
   const [latest, ...earlier] = posts.toSorted(
     (a, b) =>
-      Number(isHeldUp(b, posts)) - Number(isHeldUp(a, posts)) ||
+      Number(needsOwner(b)) - Number(needsOwner(a)) ||
       // The search for a post goes on after another one was sent in its place.
       Number(isSeenTo(a, posts)) - Number(isSeenTo(b, posts)) ||
       publicationTime(b) - publicationTime(a),
   )
   // What only waits for its time needs nobody.
   const isBusy = (status: StatusRecord) =>
-    isActiveState(status) && !(status.state === 'waiting' && latest && isHeldUp(latest, posts))
+    isActiveState(status) && !(status.state === 'waiting' && latest && needsOwner(latest))
   const active = rows.find(
     (row) => row.draftId === draftId && (isBusy(row.status) || row.steps?.includes('choose-photos')),
   )
   if (active) return active
   if (!latest) return rows.find((row) => row.draftId === draftId && isToldOnCard(row)) ?? null
+  const unclear = attention.find((row) => row.draftId === draftId && row.kind === 'channel-post')
+  if (unclear && !needsOwner(latest)) return unclear
   const row = rows.find(({ publicationId }) => publicationId === latest.id) ?? publicationActivityRow(latest)
   // One that went out on a single channel once more says nothing of the others.
-  return earlier.length > 0 ? { ...row, ...publicationStatus(latest, earlier) } : row
+  return earlier.length > 0
+    ? { ...row, ...publicationStatus(latest, earlier, settledBeside(latest, posts)) }
+    : row
 }
 
 /** Of a draft that is live only where no publication tells of it. */

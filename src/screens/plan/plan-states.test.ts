@@ -74,7 +74,7 @@ test.each<
     const own = { id: 'p', draftId: 'd', updatedAt: before, channels: { tiktok }, ...post }
     const publications = [own]
     const { attention, all } = buildActivitySections({ items: [], publications, dismissed: [], now })
-    const card = draftActivityRow('d', { rows: all, publications })
+    const card = draftActivityRow('d', { rows: all, attention, publications })
     expect({
       plan: needsYouItems({ approvals: [], jobs: [job], publications, now }).length === 1,
       history: publicationHistoryState(own).group === 'review',
