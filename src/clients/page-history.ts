@@ -197,6 +197,9 @@ export function syncHistoryEntry(): number {
 
 /** Makes the current entry the one of the page that a brand opens with; after a reload, it shows what it showed. */
 export function markStartEntry(page: string): void {
+  // The browser would also scroll when only a dialog's entry goes, a moment after it closed: a press then meets something
+  // else than its person aimed at. The page itself knows where each entry was left.
+  history.scrollRestoration = 'manual'
   recallAhead()
   const state = entryState()
   const post = state.page === page && postOfEntry() ? state.post : null
@@ -289,7 +292,6 @@ export function standsOnCatcher(): boolean {
 export function leaveCatcher(): () => void {
   const { [CATCHER]: _, ...state } = entryState()
   const { hash } = location
-  const { scrollY } = window
   const later = ahead.map((entry, place) => ({ ...entry, state: { ...entry.state, index: place + 1 } }))
   for (const [place, entry] of later.entries()) {
     if (place === 0) history.replaceState(entry.state, '', entry.hash)
@@ -302,7 +304,6 @@ export function leaveCatcher(): () => void {
     if (opened.state[CATCHER]) {
       writeFurthest(later.length)
       takeIn(0, later)
-      window.scrollTo({ top: scrollY, behavior: 'instant' })
     } else {
       history.pushState({ ...opened.state, index: 1 }, '', opened.hash)
       writeFurthest(1)

@@ -7,7 +7,7 @@ import type { StoredPublication } from '../../src/models/publishing/publication-
 import { saveCapturedPosts } from '../support/captured-posts.ts'
 import { makePost } from '../support/make-post.ts'
 import { forgetFiles, newProfile, openPage } from '../support/open-page.ts'
-import { PHONE_SCREEN, pairPhone } from '../support/phone-door.ts'
+import { PHONE_SCREEN } from '../support/phone-door.ts'
 import { openPhoneRoom, type PhoneRoom } from '../support/phone-room.ts'
 import { aSlidePicture } from '../support/publishing.ts'
 import { slowClock } from '../support/slow-clock.ts'
@@ -313,7 +313,7 @@ test('an iPhone whose system is some years old shows the start page, and words a
   const slides = [{ title: 'Tea for one', body: '', design, layers: [heart] }]
   const draft = { title: 'Tea at home', brand: 'Loma', slides }
   const { id } = (await service.request('/api/drafts', { body: draft })).body
-  const { url } = await pairPhone(profile, service)
+  const url = await room.pair(profile)
   const { page: phone, complaints } = await openPage(`${url}/#workspace`, {
     ...PHONE_SCREEN.viewport,
     profile,
@@ -610,7 +610,7 @@ test('a template that is opened in a tunnel shows its slides once the connection
 
 test('a phone whose first question got no answer knows that it is one; “Back” and the menu lead from its settings to their list', async () => {
   const profile = await newProfile(PHONE_SCREEN)
-  const { url } = await pairPhone(profile, service)
+  const url = await room.pair(profile)
   // The early question, and the one in its place.
   await profile.route('**/api/mobile-session', (route) => route.abort(), { times: 2 })
   const { page } = await openPage(`${url}/#settings?section=mobile`, { ...PHONE_SCREEN.viewport, profile })
@@ -632,7 +632,7 @@ test('a phone whose first question got no answer knows that it is one; “Back�
 
 test('a phone that its computer has left, or whose pairing has ended, is told how to pair, however often it was reloaded', async () => {
   const profile = await newProfile(PHONE_SCREEN)
-  const { url } = await pairPhone(profile, service)
+  const url = await room.pair(profile)
   // The English of what comes as data follows the page, and is on its way still.
   await profile.route('**/english-of-data*', () => {})
   const open = await openPage(`${url}/#workspace`, { ...PHONE_SCREEN.viewport, profile })
@@ -669,7 +669,7 @@ test('a phone that its computer has left, or whose pairing has ended, is told ho
 
 test('a paired phone that comes from another app, or by the address of an earlier code, is led on to its page', async () => {
   const profile = await newProfile(PHONE_SCREEN)
-  const { url } = await pairPhone(profile, service)
+  const url = await room.pair(profile)
   const phone = await profile.newPage()
   // Browsers keep the pairing from a page that others lead to, and from one that an error's page loads anew.
   await phone.route('http://chat.example/', (route) => {

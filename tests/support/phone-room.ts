@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import type { Page } from 'playwright'
+import type { BrowserContext, Page } from 'playwright'
 import { expect } from 'vitest'
 import { type CoreStore, openDocumentStore } from '../../server/core/document-store.ts'
 import { addDesktop } from './desktop-in-page.ts'
@@ -13,6 +13,8 @@ export interface PhoneRoom {
   /** The page of the desktop program, whose bridge knows the account and publishes when it is told to. */
   mac: Page
   openPhone(): Promise<OpenPage>
+  /** Makes a browser profile that of a paired phone, and returns the address at which it finds the computer. */
+  pair(profile: BrowserContext): Promise<string>
   /** The next phone is paired anew. */
   forgetPairing(): void
   close(): Promise<void>
@@ -25,6 +27,11 @@ export async function openPhoneRoom(): Promise<PhoneRoom> {
   const mac = await openMac(service)
   /** One pairing serves all phones: the door takes only eight a minute. */
   let door: PhoneDoor | undefined
+  const pair = async (profile: BrowserContext) => {
+    door ??= await pairPhone(profile, service)
+    await profile.addCookies(door.cookies)
+    return door.url
+  }
 
   return {
     service,
@@ -32,15 +39,15 @@ export async function openPhoneRoom(): Promise<PhoneRoom> {
     mac,
     async openPhone() {
       const emptied = await emptyPhone()
-      door ??= await pairPhone(emptied.context(), service)
-      await emptied.context().addCookies(door.cookies)
-      const phone = await openPage(`${door.url}/#workspace`, { ...PHONE_SCREEN.viewport, emptied })
+      const url = await pair(emptied.context())
+      const phone = await openPage(`${url}/#workspace`, { ...PHONE_SCREEN.viewport, emptied })
       await phone.page.getByRole('navigation', { name: 'Navigation' }).waitFor()
       await expect
         .poll(async () => (await service.request('/api/mobile-access')).body.desktopConnected)
         .toBe(true)
       return phone
     },
+    pair,
     forgetPairing() {
       door = undefined
     },

@@ -38,6 +38,26 @@ test('a page that opens from a closing dialog on the first page keeps that page 
   expect(history.state).toMatchObject({ page: 'studio', index: 1 })
 })
 
+test('whoever scrolls right after closing a dialog on the first page stays where they are', async () => {
+  const page = document.createElement('div')
+  page.style.height = '5000px'
+  document.body.append(page)
+  window.scrollTo({ top: 900, behavior: 'instant' })
+  const close = pushLayer({ leave() {} })
+  close()
+  window.scrollTo({ top: 100, behavior: 'instant' })
+  const places = new Set<number>()
+  const look = () => places.add(window.scrollY)
+  const timer = setInterval(look)
+  addEventListener('scroll', look)
+  await expect.poll(() => history.state.catchesBack).toBeUndefined()
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  clearInterval(timer)
+  removeEventListener('scroll', look)
+  page.remove()
+  expect([...places]).toEqual([100])
+})
+
 for (const [way, open] of [
   ['by its address', () => location.assign('#settings?section=about')],
   [
