@@ -296,6 +296,28 @@ test('a slideshow that was refused says that its post is ordered anew from the p
   expect(card([order])).toMatchObject({ kind: 'mobile-command', status: { state: 'waiting' } })
 })
 
+test.each(['queued', 'rendering', 'rendered-waiting-social', 'uploading'])(
+  'a slideshow tells of its Short from the start to the upload, although another channel had refused its post: %s',
+  (status) => {
+    const refused = { ...stopped, status: 'blocked', channels: { tiktok: { status: 'blocked' } } }
+    const sent = {
+      ...aPublication('short', '', 0),
+      draftId: 'mugs',
+      createdAt: new Date(now).toISOString(),
+      transport: 'desktop',
+      status: 'youtube-only',
+      youtubeOnlyPreparation: true,
+      youtubeEnabled: true,
+      channels: {},
+      youtube: { status },
+    }
+    const publications = [sent, refused]
+    const { built } = sections({ publications })
+    const card = draftActivityRow('mugs', { ...built, rows: built.all, publications })
+    expect(card?.publicationId).toBe('short')
+  },
+)
+
 test('a slideshow that is live says that its pin may be out, too, until its notice is hidden', () => {
   const publications = [aPublication('a', 'published', 5 * minutes)]
   const items = [

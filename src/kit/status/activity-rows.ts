@@ -420,9 +420,10 @@ export function draftActivityRow(
       publicationTime(b) - publicationTime(a),
   )
   // A post that only waits for its time needs nobody. What its owner has ordered since may be their answer.
-  const isBusy = ({ status, post }: ActivityRow) =>
+  const isBusy = ({ status, post, sending }: ActivityRow) =>
     isActiveState(status) &&
-    !(status.state === 'waiting' && latest && (post ? needsOwner(latest) : isHeldUp(latest, posts)))
+    (sending ||
+      !(status.state === 'waiting' && latest && (post ? needsOwner(latest) : isHeldUp(latest, posts))))
   const active = rows.find(
     (row) => row.draftId === draftId && (isBusy(row) || row.steps?.includes('choose-photos')),
   )
