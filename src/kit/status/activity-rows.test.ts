@@ -254,6 +254,70 @@ test.each([
   },
 )
 
+test.each([
+  ['stopped the next try', { status: 'blocked', cancelled: true }, 'old', 'Von dir gestoppt'],
+  [
+    'deleted what went out since',
+    { status: 'published', deletedAt: '2026-10-28' },
+    'old',
+    'Als gelöscht gemeldet',
+  ],
+  ['prepares it anew for the channel that refused it', { status: 'ready' }, 'half', 'Noch nicht gesendet'],
+])('a slideshow asks nothing of an owner who %s', (_, state, left, label) => {
+  const refused = { status: 'blocked' }
+  const live = { status: 'published', confirmation: 'explicit-success' }
+  const before = {
+    ...stopped,
+    status: 'blocked',
+    createdAt: new Date(now - 3 * hours).toISOString(),
+    channels: { instagram: refused, ...(left === 'half' && { tiktok: live }) },
+  }
+  const since = {
+    ...aPublication('new', '', 1 * hours),
+    draftId: 'mugs',
+    createdAt: new Date(now - 1 * hours).toISOString(),
+    status: state.status,
+    channels: { instagram: { confirmation: 'explicit-success', ...state } },
+  }
+  const publications = [since, before]
+  const { built } = sections({ publications })
+  const card = draftActivityRow('mugs', { ...built, rows: built.all, publications })
+  expect(card).toMatchObject({ publicationId: 'new', status: { label } })
+})
+
+test('a slideshow that was refused says that its post is ordered anew from the phone', () => {
+  const publications = [{ ...stopped, status: 'blocked', channels: { tiktok: { status: 'blocked' } } }]
+  const card = (items: ActivityFeedItem[]) => {
+    const { built } = sections({ items, publications })
+    return draftActivityRow('mugs', { ...built, rows: built.all, publications })
+  }
+  expect(card([])?.status.state).toBe('needs-you')
+  const order = aSearch('order', 'waiting', 0, { kind: 'mobile-command', draftId: 'mugs' })
+  expect(card([order])).toMatchObject({ kind: 'mobile-command', status: { state: 'waiting' } })
+})
+
+test.each(['queued', 'rendering', 'rendered-waiting-social', 'uploading'])(
+  'a slideshow tells of its Short from the start to the upload, although another channel had refused its post: %s',
+  (status) => {
+    const refused = { ...stopped, status: 'blocked', channels: { tiktok: { status: 'blocked' } } }
+    const sent = {
+      ...aPublication('short', '', 0),
+      draftId: 'mugs',
+      createdAt: new Date(now).toISOString(),
+      transport: 'desktop',
+      status: 'youtube-only',
+      youtubeOnlyPreparation: true,
+      youtubeEnabled: true,
+      channels: {},
+      youtube: { status },
+    }
+    const publications = [sent, refused]
+    const { built } = sections({ publications })
+    const card = draftActivityRow('mugs', { ...built, rows: built.all, publications })
+    expect(card?.publicationId).toBe('short')
+  },
+)
+
 test('a slideshow that is live says that its pin may be out, too, until its notice is hidden', () => {
   const publications = [aPublication('a', 'published', 5 * minutes)]
   const items = [

@@ -5,6 +5,7 @@ import { holdsItsDraft } from '../../models/drafts/post-hold.ts'
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import {
+  isOutdone,
   isOvertaken,
   isSeenTo,
   postState,
@@ -406,9 +407,11 @@ export function draftActivityRow(
 ): ActivityRow | null {
   if (!draftId) return null
   const posts = publications.filter((post) => post.draftId === draftId && !post.trashedAt)
-  const needsOwner = (post: ListedPublication) =>
-    isHeldUp(post, posts) ||
-    (attention.some(({ publicationId }) => publicationId === post.id) && !isOvertaken(post, posts))
+  const isAsking = (post: ListedPublication) =>
+    attention
+      .find(({ publicationId }) => publicationId === post.id)
+      ?.channels?.some(({ channel, status }) => needsAttention(status) && !isOutdone(post, channel, posts))
+  const needsOwner = (post: ListedPublication) => isHeldUp(post, posts) || isAsking(post) === true
   const [latest, ...earlier] = posts.toSorted(
     (a, b) =>
       Number(needsOwner(b)) - Number(needsOwner(a)) ||
@@ -416,11 +419,13 @@ export function draftActivityRow(
       Number(isSeenTo(a, posts)) - Number(isSeenTo(b, posts)) ||
       publicationTime(b) - publicationTime(a),
   )
-  // What only waits for its time needs nobody.
-  const isBusy = (status: StatusRecord) =>
-    isActiveState(status) && !(status.state === 'waiting' && latest && needsOwner(latest))
+  // A post that only waits for its time needs nobody. What its owner has ordered since may be their answer.
+  const isBusy = ({ status, post, sending }: ActivityRow) =>
+    isActiveState(status) &&
+    (sending ||
+      !(status.state === 'waiting' && latest && (post ? needsOwner(latest) : isHeldUp(latest, posts))))
   const active = rows.find(
-    (row) => row.draftId === draftId && (isBusy(row.status) || row.steps?.includes('choose-photos')),
+    (row) => row.draftId === draftId && (isBusy(row) || row.steps?.includes('choose-photos')),
   )
   if (active) return active
   if (!latest) return rows.find((row) => row.draftId === draftId && isToldOnCard(row)) ?? null

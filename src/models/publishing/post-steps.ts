@@ -439,6 +439,19 @@ export function isSeenTo(post: ListedPost, posts: readonly ListedPost[]): boolea
   return open.length > 0 && open.every((channel) => isOutSince(post, channel, posts) || isTriedSince(channel))
 }
 
+/**
+ * Whether a newer post has the last word on a channel: it takes the place of this one, or its owner has stopped it or
+ * said that it is gone. Stopping it says nothing of one that may be out.
+ */
+export function isOutdone(post: ListedPost, channel: string, posts: readonly ListedPost[]): boolean {
+  const ended: PostState[] = unsentEnds.includes(postState(post, channel))
+    ? ['cancelled', 'historical']
+    : ['historical']
+  return hasNewer(post, channel, posts, [...takesItsPlace, ...ended], (other) =>
+    mayShareAccount(post, other, channel),
+  )
+}
+
 /** Whether a post has yet to go out on a channel. */
 export function stillWaits(post: ListedPost, channel: string, posts: readonly ListedPost[]): boolean {
   const state = postState(post, channel)
