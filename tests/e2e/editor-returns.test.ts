@@ -96,6 +96,8 @@ test('whoever leaves the editor and comes back goes on as if nothing had happene
   await onSlide(page, 'body').click({ button: 'right' })
   await page.getByRole('menuitem', { name: /^Copy(?! style)/ }).click()
   await open(page, 'Evening')
+  // No hand is faster.
+  await page.waitForTimeout(500)
   await page.keyboard.press('Control+v')
   await expect
     .poll(async () => (await slidesOf(evening))[0].layers)
