@@ -56,7 +56,8 @@ async function openShow(title: string, options?: OpenOptions): Promise<{ page: P
   const { status } = await service.request('/api/drafts', { body: { title, slides } })
   expect(status).toBeLessThan(300)
   const opened = await openPage(service.url, options)
-  await opened.page.getByRole('button', { name: title }).click()
+  // A test that is tried again finds the slideshow of its first try below its own.
+  await opened.page.getByRole('button', { name: title }).first().click()
   await onSlide(opened.page, 'title').waitFor()
   return opened
 }
@@ -354,8 +355,8 @@ test('by keyboard, the way to what a button opens leads past the slide, and Dele
   const { page, complaints } = await openShow('Tools by keyboard')
   await tabTo(page, 'Add sticker')
   await page.keyboard.press('Enter')
-  // Nobody presses Tab before the next frame.
-  await page.locator('aside.inspector:focus').waitFor()
+  // Nobody presses Tab before they see what has opened.
+  await page.locator('aside.inspector:focus').getByRole('textbox', { name: 'Search stickers' }).waitFor()
   await tabTo(page, 'Search stickers')
 
   await onSlide(page, 'title').click()
