@@ -17,7 +17,7 @@ const post = {
   onPick: vi.fn(),
 }
 
-test('a date is typed without a pause between year and hour; one beyond 30 days is refused before the post is prepared', async () => {
+test('a date is typed without a pause between year and hour, while the minute changes; one beyond 30 days is refused before the post is prepared', async () => {
   const onConfirm = vi.fn()
   const planned = { ...post, initialSlotAt: inDays(1).toISOString() }
   await render(<SchedulePicker {...planned} onConfirm={onConfirm} onCancel={vi.fn()} onWithout={undefined} />)
@@ -27,7 +27,9 @@ test('a date is typed without a pause between year and hour; one beyond 30 days 
     const day = inDays(days)
     const two = (value: number) => String(value).padStart(2, '0')
     field.element().focus()
-    await userEvent.keyboard(`${two(day.getMonth() + 1)}${two(day.getDate())}${day.getFullYear()}0815A`)
+    await userEvent.keyboard(`${two(day.getMonth() + 1)}${two(day.getDate())}20`)
+    vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000)
+    await userEvent.keyboard(`${day.getFullYear() - 2000}0815A`)
     field.element().blur()
     return new Date(day.setHours(8, 15, 0, 0)).toISOString()
   }

@@ -21,6 +21,8 @@ function localValue(time: Date): string {
   return `${day}T${two(time.getHours())}:${two(time.getMinutes())}`
 }
 
+const dayOf = (time: number) => localValue(new Date(time)).slice(0, 10)
+
 /** The next full hour that leaves time to press the button, and has no post yet. */
 function nextHour(): Date {
   const time = new Date(Date.now() + 62 * MINUTE_MS)
@@ -40,10 +42,13 @@ export function isAhead(time: string | null): boolean {
   return leftMs > MINUTE_MS && leftMs <= 30 * DAY_MS
 }
 
-/** With an end, the year has four digits, and what is typed next is the hour. */
+/**
+ * With an end, the year has four digits, and what is typed next is the hour. Whole days: a field whose limits change
+ * while somebody types in it forgets the half of the year that it has.
+ */
 export const plannableTimes = () => ({
-  min: localValue(new Date(Date.now() + 2 * MINUTE_MS)),
-  max: localValue(new Date(Date.now() + 30 * DAY_MS)),
+  min: `${dayOf(Date.now())}T00:00`,
+  max: `${dayOf(Date.now() + 30 * DAY_MS)}T23:59`,
 })
 
 interface SchedulePickerProps {
