@@ -84,6 +84,18 @@ test('what was approved is never answered with a version of the words before', (
   expect(() => running.ask(ofStoryboard)).toThrow('wird schon gebaut')
 })
 
+test('what is approved again is built as it reads, though slides were written anew before the stop', () => {
+  const ofStoryboard = { ...inItsLanguage, storyboardId: 's' }
+  const { ask, version } = aVersion(ofStoryboard, {
+    status: 'cancelled',
+    textVariants: [{ slides: [{ title: 'Neu geschrieben', body: '', imageSubject: '' }] }],
+    textsBefore: { '0:0': [{ title: 'Geplant', body: '', imageSubject: '' }] },
+  })
+  const { job } = ask(ofStoryboard)
+  expect(job.id).toBe(version.id)
+  expect(job.textVariants?.[0]?.slides[0]?.title).toBe('Geplant')
+})
+
 const early = { imagePrompt: 'A candle', styleSourceIndex: 0 }
 /** Its words say where it needs room for text. */
 const written = { ...early, imagePrompt: 'A candle. Keep the top calm.' }

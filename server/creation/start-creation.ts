@@ -124,7 +124,7 @@ export function createStarts(options: StartOptions) {
     storyboard: Storyboard | null,
   ): Started {
     // What was prepared serves again, unless something else was approved meanwhile.
-    const isSame = earlier && hasPlan(earlier, order.inputs.approvedPlan)
+    const isSame = earlier && hasPlan(earlier, order.inputs.approvedPlan) && !wasReworded(earlier)
     // One that went on with the earlier words is a slideshow of its own, with the same pictures.
     const made = earlier ?? (storyboard ? newestOf((job) => job.storyboardId === storyboard.id) : undefined)
     const job = isSame ? continueCreation(earlier) : save(earlier, order, made)
@@ -330,6 +330,10 @@ export function createStarts(options: StartOptions) {
 /** Whether it makes what was approved, word for word. */
 const hasPlan = (job: CreationJob, approvedPlan: unknown) =>
   JSON.stringify(job.approvedPlan) === JSON.stringify(approvedPlan)
+
+/** Its person had slides written anew beside the original, of which what they approve again says nothing. */
+const wasReworded = ({ approvedPlan, textsBefore = {} }: CreationJob) =>
+  approvedPlan !== undefined && Object.values(textsBefore).some(({ length }) => length > 0)
 
 /** It has stopped before its first picture. */
 const hasMadeNothing = ({ status, draftId, nativeImages }: CreationJob) =>

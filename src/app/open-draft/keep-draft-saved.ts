@@ -27,7 +27,7 @@ export function keepDraftSaved(app: AppController): () => void {
   let pause: ReturnType<typeof setTimeout> | undefined
 
   function follow(): void {
-    const { brandState, draft } = app.get()
+    const { brandState, draft, page } = app.get()
     const revision = openDraftSignature(app.get())
     const dirty = revision !== '' && revision !== draft.savedSignature
     // What was taken back, or has arrived another way, must not come again from this device.
@@ -37,13 +37,15 @@ export function keepDraftSaved(app: AppController): () => void {
     edited = dirty && draft.savedSignature !== null ? draft.editor : null
     clearTimeout(pause)
     const waits = isTranslated(app.get()) || draft.studioBusy || draft.step === 'brief'
+    // Whoever has left it for another page is done with it.
+    const isInBrief = draft.step === 'brief' && (page === 'studio' || draft.studioBusy)
     if (edited && waits) pause = setTimeout(() => keepOpenDraft(app), AUTOSAVE_DELAY_MS)
     autosaver.update({
       enabled:
         brandState !== null &&
         !isSnapshot(brandState) &&
         draft.slides.length > 0 &&
-        draft.step !== 'brief' &&
+        !isInBrief &&
         !isTranslated(app.get()),
       dirty,
       blocked: draft.studioBusy,

@@ -183,6 +183,12 @@ const joined = [
     gives: { title: 'Thé', idea: 'Thé' },
   },
   {
+    name: 'its new title, and another idea for new texts',
+    mine: { idea: 'Coffee' },
+    theirs: { title: 'Thé' },
+    gives: { title: 'Thé', idea: 'Coffee' },
+  },
+  {
     name: 'the same words',
     mine: { slides: [slide('Same'), slide('Two')] },
     theirs: { slides: [slide('Same', '', { schemaVersion: 2 }), slide('Two')] },

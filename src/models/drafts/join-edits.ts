@@ -52,7 +52,9 @@ export function joinEdits({
     joined[field] =
       value === BOTH_CHANGED && field === 'slides' ? joinSlides(versions, late, mineWins) : value
     if (joined[field] !== BOTH_CHANGED) continue
-    if (!mineWins) return null
+    // A new title alone is no other idea.
+    const isOnlyMine = field === 'idea' && !theirs.idea
+    if (!mineWins && !isOnlyMine) return null
     joined[field] = mine[field]
   }
   const isWithdrawn = base.sourceImageRightsConfirmed === true && joined.sourceImageRightsConfirmed !== true
