@@ -95,13 +95,18 @@ test('whoever leaves the editor and comes back goes on as if nothing had happene
   await page.keyboard.press('Control+c')
   await onSlide(page, 'body').click({ button: 'right' })
   await page.getByRole('menuitem', { name: /^Copy(?! style)/ }).click()
-  await open(page, 'Evening')
-  // No hand is faster.
-  await page.waitForTimeout(500)
+  // Quick hands paste while the menu is still fading.
   await page.keyboard.press('Control+v')
-  await expect
-    .poll(async () => (await slidesOf(evening))[0].layers)
-    .toMatchObject([{ text: /glass of water/ }])
+  await open(page, 'Evening')
+  await page.keyboard.press('Control+v')
+  for (const [id, index] of [
+    [morning, 2],
+    [evening, 0],
+  ] as const) {
+    await expect
+      .poll(async () => (await slidesOf(id))[index].layers)
+      .toMatchObject([{ text: /glass of water/ }])
+  }
 
   // An answer that comes while its slideshow is left arrives there.
   const { promise: answered, resolve: answer } = Promise.withResolvers<void>()

@@ -187,7 +187,8 @@ export function useEditorShortcuts(input: ShortcutInput): void {
     if (command.command === 'add-text' || command.command === 'select-all') leaveStrip()
   })
   const clipboardUsed = useEffectEvent((event: ClipboardEvent) => {
-    if (!input.enabled || isInDialog(event.target)) return
+    // Where nothing has the focus, its target may be whatever stands last in the page, as a menu that is just closing.
+    if (!input.enabled || isInDialog(document.activeElement)) return
     if (isTyping(event.target) || isTyping(document.activeElement)) return
     const kind = event.type as ClipboardKind
     if (kind !== 'paste' && !document.getSelection()?.isCollapsed) return
