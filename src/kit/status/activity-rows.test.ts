@@ -285,6 +285,28 @@ test.each([
   expect(card).toMatchObject({ publicationId: 'new', status: { label } })
 })
 
+test('a slideshow says which channel refused it while the program looks for its post on another one', () => {
+  const createdAt = new Date(now - 3 * hours).toISOString()
+  const sought = { status: 'uncertain', autoConfirm: { status: 'checking' as const } }
+  const refused = {
+    ...stopped,
+    id: 'refused',
+    status: 'blocked',
+    channels: { instagram: { status: 'blocked' } },
+  }
+  const publications = [
+    { ...stopped, createdAt, id: 'sought', status: 'uncertain', channels: { tiktok: sought } },
+    { ...refused, createdAt: new Date(now - 2 * hours).toISOString() },
+  ]
+  const card = (dismissed: string[]) => {
+    const { built } = sections({ publications, dismissed })
+    return draftActivityRow('mugs', { ...built, rows: built.all, publications })
+  }
+  expect(card([])).toMatchObject({ publicationId: 'refused', status: { state: 'needs-you' } })
+  const notices = sections({ publications }).built.attention.flatMap(({ signatures }) => signatures)
+  expect(card(notices)).toMatchObject({ publicationId: 'sought', status: { state: 'running' } })
+})
+
 test('a slideshow that was refused says that its post is ordered anew from the phone', () => {
   const publications = [{ ...stopped, status: 'blocked', channels: { tiktok: { status: 'blocked' } } }]
   const card = (items: ActivityFeedItem[]) => {

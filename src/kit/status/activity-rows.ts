@@ -419,11 +419,16 @@ export function draftActivityRow(
       Number(isSeenTo(a, posts)) - Number(isSeenTo(b, posts)) ||
       publicationTime(b) - publicationTime(a),
   )
-  // A post that only waits for its time needs nobody. What its owner has ordered since may be their answer.
-  const isBusy = ({ status, post, sending }: ActivityRow) =>
+  // A post that only waits for its time needs nobody, nor does one that is looked for, which may take a day. What its
+  // owner has ordered since may be their answer.
+  const isBusy = ({ status, post, sending, checkingChannels = [] }: ActivityRow) =>
     isActiveState(status) &&
     (sending ||
-      !(status.state === 'waiting' && latest && (post ? needsOwner(latest) : isHeldUp(latest, posts))))
+      !(
+        (status.state === 'waiting' || checkingChannels.length > 0) &&
+        latest &&
+        (post ? needsOwner(latest) : isHeldUp(latest, posts))
+      ))
   const active = rows.find(
     (row) => row.draftId === draftId && (isBusy(row) || row.steps?.includes('choose-photos')),
   )
