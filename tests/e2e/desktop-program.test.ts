@@ -78,8 +78,8 @@ test('a service that is killed from outside comes back by itself, and so does an
 })
 
 test('the service knows at once that the program is there again after its computer slept', async () => {
-  const lastHeard = () =>
-    inPage(`fetch('/api/state').then(({ headers }) => Number(headers.get('X-Dividaro-Bridge-Last-Seen')))`)
+  const address = `http://127.0.0.1:${program.port}/api/state`
+  const lastHeard = async () => Number((await fetch(address)).headers.get('X-Dividaro-Bridge-Last-Seen'))
   const before = await lastHeard()
   await program.atDesk(({ desk }) => desk.wakeUp())
   await until(async () => (await lastHeard()) > before)
