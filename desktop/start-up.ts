@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { app, type BaseWindow, ipcMain, Menu, session } from 'electron'
+import { app, type BaseWindow, ipcMain, Menu, powerMonitor, session } from 'electron'
 import { bounded } from './bounded.ts'
 import { createBridgeHandlers, installBridge } from './bridge/bridge-handlers.ts'
 import { createYoutubeSignIn } from './bridge/youtube-sign-in.ts'
@@ -34,6 +34,7 @@ export async function startProgram(settings: LaunchSettings, nonce: string): Pro
   async function revive(): Promise<void> {
     // Whoever stays needs the service after all.
     while (!(await reviveService())) if (await quitIfFree(program)) return
+    greetService(program)
     program.editor.setStranded(false)
     splash.close()
     // Whoever reloaded the interface in the meantime looks at an empty window.
@@ -210,6 +211,14 @@ async function loadInterface(program: Program, { appView }: MainWindow): Promise
   }
 }
 
+/**
+ * Says that the program is there to read pages. A service that has heard nothing of it since its own start, or since the
+ * computer slept, opens another browser for the next search.
+ */
+function greetService({ parts }: Program): void {
+  parts.research?.heartbeat().catch(() => {})
+}
+
 /** What may wait until the user sees the interface. */
 function startBackgroundWork(program: Program, { window, stack, tell }: MainWindow): void {
   const { settings, parts } = program
@@ -243,5 +252,10 @@ function startBackgroundWork(program: Program, { window, stack, tell }: MainWind
       if (!window.isDestroyed()) stack.lifecycle.parkResearch()
     },
   })
-  window.on('closed', endSupervision)
+  const wokeUp = () => greetService(program)
+  powerMonitor.on('resume', wokeUp)
+  window.on('closed', () => {
+    endSupervision()
+    powerMonitor.off('resume', wokeUp)
+  })
 }

@@ -35,6 +35,8 @@ export const desk = {
   powerSaveBlocks: new Map<number, 'prevent-app-suspension' | 'prevent-display-sleep'>(),
   /** Turns to another program: no window has the keyboard until one is focused again. */
   leave: () => {},
+  /** Opens the computer again after it slept. */
+  wakeUp: () => {},
   /** The program's own end. */
   quit: () => {},
 

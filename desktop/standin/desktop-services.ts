@@ -1,3 +1,4 @@
+import { EventEmitter } from 'node:events'
 import type { MessageBoxOptions, Rectangle } from 'electron'
 import { desk } from './desk.ts'
 import { program } from './program.ts'
@@ -27,6 +28,9 @@ export const shell = {
     desk.openedAddresses.push(address)
   },
 }
+
+export const powerMonitor = new EventEmitter()
+desk.wakeUp = () => void powerMonitor.emit('resume')
 
 let nextBlock = 1
 

@@ -55,9 +55,10 @@ async function servicePid(): Promise<number> {
   return JSON.parse(note).pid
 }
 
+/** Who reads pages for searches, as the service knows. */
+const worker = () => inPage(`fetch('/api/state').then((reply) => reply.json()).then(({ bridge }) => bridge)`)
+
 test('the program is its own research worker, and has nothing to do before somebody searches', async () => {
-  const worker = () =>
-    inPage(`fetch('/api/state').then((reply) => reply.json()).then(({ bridge }) => bridge)`)
   await expect.poll(worker, { timeout: 15_000 }).toMatchObject({ connected: true, transport: 'desktop' })
   expect(await inPage('vazuvedDesktop.runPendingResearch()')).toEqual({
     started: false,
@@ -72,6 +73,16 @@ test('a service that is killed from outside comes back by itself, and so does an
   await until(async () => ![pid, 0].includes(await servicePid()))
   await until(async () => (await fetch(`http://127.0.0.1:${program.port}/api/health`).catch(() => null))?.ok)
   await program.opened()
+  // Else a search would open another browser.
+  await expect.poll(worker, { timeout: 15_000 }).toMatchObject({ transport: 'desktop' })
+})
+
+test('the service knows at once that the program is there again after its computer slept', async () => {
+  const address = `http://127.0.0.1:${program.port}/api/state`
+  const lastHeard = async () => Number((await fetch(address)).headers.get('X-Dividaro-Bridge-Last-Seen'))
+  const before = await lastHeard()
+  await program.atDesk(({ desk }) => desk.wakeUp())
+  await until(async () => (await lastHeard()) > before)
 })
 
 type WindowAtHand = Record<'minimizeByHand' | 'coverByHand', () => void>
