@@ -4,6 +4,7 @@ import { renewal } from '../../models/publishing/post-steps.ts'
 import { choicesFor } from './kept-choices.ts'
 import {
   type Begun,
+  begunOn,
   channelsBegun,
   editedPlans,
   isLeftAside,
@@ -145,6 +146,24 @@ test.each([
     expect(channelsBegun({ post: shown, deletedFrom }, posts)).toEqual(channels)
   },
 )
+
+const refused = { status: 'blocked' } as const
+test.each([
+  { shown: 'the post that had stopped', id: 'first' },
+  { shown: 'what was sent again of it', id: 'again' },
+])('a corrected slideshow goes where nothing of it is out yet, begun on the page of $shown', ({ id }) => {
+  const first: ListedPublication = {
+    ...{ id: 'first', draftId: 'deck', status: 'blocked', createdAt: noon, startedAt: noon },
+    ...{ channels: { tiktok: refused, instagram: refused }, isEarlierVersion: true },
+  }
+  const again: ListedPublication = {
+    ...{ id: 'again', draftId: 'deck', ...live, createdAt: evening, startedAt: evening },
+    ...{ republishOf: 'first', channels: { tiktok: { ...live, ...proof } }, isEarlierVersion: true },
+  }
+  const posts = [again, first]
+  const post = begunOn(posts.find((one) => one.id === id)!, posts)
+  expect(channelsBegun({ post }, posts)).toEqual(['instagram'])
+})
 
 const asked = { draftId: 'deck', planAt: null, renews: null, isAside: () => false }
 const planned: ListedPublication = { ...edited, slideshow: undefined, createdAt: '2027-01-04T12:00:00.000Z' }

@@ -167,6 +167,21 @@ export function shownNext(
   return isReplaced(present) ? own : news
 }
 
+/**
+ * Which post the next one takes the place of, begun on the page of this one. What was sent again on some channels is out
+ * there, and the post that it repeats may still lack the others.
+ */
+export function begunOn(
+  shown: ListedPublication,
+  publications: readonly ListedPublication[],
+): ListedPublication {
+  const lacksChannels = (post: ListedPublication) => channelsAnew(post, publications).length > 0
+  const repeated = publications.find(({ id, trashedAt }) => id === shown.republishOf && !trashedAt)
+  if (!repeated || lacksChannels(shown)) return shown
+  const earlier = begunOn(repeated, publications)
+  return lacksChannels(earlier) ? earlier : shown
+}
+
 /** Where the next post goes that is begun from another one; none where its owner has to choose. */
 export function channelsBegun(
   { post, deletedFrom }: Begun,

@@ -395,7 +395,7 @@ export function isOvertaken(
 
 /**
  * Where a new version of a post is for; none where its owner has to choose. They may have deleted it on some channels,
- * or say so now: there, a newer one may have its place already.
+ * or say so now, or have sent again what had stopped: there, a newer one may have its place already.
  */
 export function channelsAnew(
   post: ListedPost,
@@ -405,8 +405,10 @@ export function channelsAnew(
   const free = deletedFrom.length > 0 ? deletedFrom : (renewal(post).channels ?? [])
   const isDeleted = (channel: string) => deletedFrom.includes(channel) || isReportedDeleted(post, channel)
   const isThereAgain = (channel: string) =>
-    hasNewer(post, channel, posts, mayBeThere, (other) => mayShareAccount(post, other, channel))
-  return free.filter((channel) => !isDeleted(channel) || !isThereAgain(channel))
+    hasNewer(post, channel, posts, mayBeThere, (other) =>
+      isDeleted(channel) ? mayShareAccount(post, other, channel) : makesUpFor(post, other, channel),
+    )
+  return free.filter((channel) => !(isDeleted(channel) || hasStopped(post)) || !isThereAgain(channel))
 }
 
 const openChannels = (post: ListedPost): string[] =>
