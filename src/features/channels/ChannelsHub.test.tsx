@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { saveSocialAccountDefault } from '../../clients/account-preflight-client.ts'
 import { ChannelsHub } from './ChannelsHub.tsx'
 
 afterEach(() => vi.unstubAllGlobals())
@@ -47,7 +48,7 @@ test('whoever skips a channel can close the guide, and take it up again later', 
   await expect.element(guide.getByRole('button', { name: 'Überspringen' })).toBeVisible()
 })
 
-test('of two accounts, the posts of today are those of the one that the brand posts with', async () => {
+test('of two accounts, none is said to post until its owner chooses, and the posts of today are those of that one', async () => {
   const profiles = ['Loma', 'loma.shop'].map((expectedHandle) => ({
     id: expectedHandle,
     workspaceId: 'main',
@@ -64,14 +65,23 @@ test('of two accounts, the posts of today are those of the one that the brand po
   const postsOf = (...accounts: string[]) => ({
     today: accounts.map((account, index) => ({ account, used: 2 * index + 1, cap: 6 })),
   })
-  const usage = { tiktok: postsOf('loma.shop', 'loma'), youtube: postsOf('UCshop', 'UCloma') }
+  const metrics = { status: 'connected', displayName: '@loma.alt' }
+  const usage = { tiktok: { ...postsOf('loma.shop', 'loma'), metrics }, youtube: postsOf('UCshop', 'UCloma') }
   const accounts = ['UCshop', 'UCloma'].map((channelId) => ({
     ...{ channelId, title: channelId, credentialConfigured: true, connectionState: 'connected' },
   }))
   vi.stubGlobal('fetch', async (address: string) =>
     Response.json(address.includes('/channels') ? usage : { accounts, selectedChannelId: 'UCloma' }),
   )
+  saveSocialAccountDefault('tiktok', '')
   await render(<ChannelsHub />)
+  const account = page.getByRole('radio', { name: '@Loma' })
+  await expect.element(account).toBeVisible()
+  await expect.element(page.getByText('@loma.alt')).toBeVisible()
+  const target = page.getByText(/veröffentlicht wird auf/)
+  await expect.element(target).not.toBeInTheDocument()
+  await account.click()
+  await expect.element(target).toBeVisible()
   for (const name of ['TikTok', 'YouTube']) {
     await expect.element(page.getByRole('region', { name }).getByText('3 / 6')).toBeVisible()
   }

@@ -43,7 +43,7 @@ interface WorkspaceAccountsPanelProps {
   onState?: (state: AccountsState) => void
 }
 
-/** The account of each platform that the brand posts with, and whether it is signed in. */
+/** The account of each platform that the brand posts with, if there is one by now, and whether it is signed in. */
 export type AccountsState = Readonly<Partial<Record<AccountPlatform, { name: string; isReady: boolean }>>>
 
 /** The TikTok and Instagram accounts of a brand: connecting, checking, choosing and removing them. */
@@ -124,10 +124,12 @@ export function WorkspaceAccountsPanel({
   const state: { -readonly [Platform in AccountPlatform]?: { name: string; isReady: boolean } } = {}
   for (const platform of PLATFORMS) {
     const own = profiles.filter((profile) => profile.platform === platform)
-    const profile = own.find(({ id }) => id === choice[platform]) ?? own[0]
+    const chosen = own.find(({ id }) => id === choice[platform])
+    const profile = chosen ?? own[0]
     if (!profile) continue
     state[platform] = {
-      name: profile.expectedHandle,
+      // Of several, none posts until somebody chooses.
+      name: chosen || own.length === 1 ? profile.expectedHandle : '',
       isReady: isVerifiedAccountStatus(statuses[profile.id]),
     }
   }
