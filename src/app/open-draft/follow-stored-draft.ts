@@ -19,6 +19,8 @@ export function followStoredDraft(app: AppController): () => void {
   let missed: DraftCard | undefined
   /** Saved elsewhere while the open draft was busy: it shows as soon as it can. */
   let awaited: DraftCard | undefined
+  /** When it was thrown away, as its person has been told: whoever closes the notice knows it. */
+  let told: DraftCard['trashedAt']
 
   /** Edits that can't be joined are told apart by the next save. */
   function canJoin(id: string, updatedAt: string): boolean {
@@ -50,6 +52,7 @@ export function followStoredDraft(app: AppController): () => void {
     // The translation comes with its answer, as a step that can be undone.
     // One that was read before others saved it is older than its card.
     if ((brandState === seen && draft.editor === editor) || isTranslated(app.get())) return
+    if (draft.editor !== editor) told = undefined
     editor = draft.editor
     const isOpen = ({ id }: DraftCard) => id === draft.draftId
     const known = isSnapshot(brandState)
@@ -60,7 +63,7 @@ export function followStoredDraft(app: AppController): () => void {
     const card = brandState?.drafts.find(isOpen)
     // Brought back elsewhere, it takes what was written on it meanwhile.
     if (known?.trashedAt && card && !card.trashedAt) void app.autosaver.flush()
-    if (card || !draft.draftId || pendingTrash) tellOfTrash(app, card)
+    if (card || !draft.draftId || pendingTrash) told = tellOfTrash(app, card, told)
     else if (known && brandState?.allDrafts) tellOfEnd(app, known)
     else if (known) {
       // Only the whole list knows whether it is old, in the trash, or gone.
@@ -104,14 +107,19 @@ function tellOfEnd(app: AppController, card: DraftCard): void {
 }
 
 /** Nothing that is written from then on can be saved, unless it is brought back. */
-function tellOfTrash(app: AppController, card: DraftCard | undefined): void {
+function tellOfTrash(
+  app: AppController,
+  card: DraftCard | undefined,
+  told: DraftCard['trashedAt'],
+): DraftCard['trashedAt'] {
   const { pendingTrash } = app.get()
+  if (card?.trashedAt && (card.trashedAt === told || pendingTrash === card.id)) return told
   const restore = async () => {
     await app.commands.trashDraft({ id: card!.id }, false)
     await app.autosaver.flush()
   }
   if (!card?.trashedAt) closeToast(IN_TRASH)
-  else if (pendingTrash !== card.id) {
+  else {
     showToast({
       id: IN_TRASH,
       name: draftDisplayTitle({ ...card }),
@@ -121,4 +129,5 @@ function tellOfTrash(app: AppController, card: DraftCard | undefined): void {
       action: { label: 'Wiederherstellen', onClick: () => void restore() },
     })
   }
+  return card?.trashedAt
 }

@@ -97,6 +97,7 @@ export function StarterTemplateGrid({
       </header>
       {failure && (
         <ErrorBanner
+          className="banner-in-sight"
           title={t(failure.message)}
           action={
             <Button size="compact" onClick={() => void open(failure.card)}>
