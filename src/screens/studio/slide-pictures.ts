@@ -97,6 +97,7 @@ export async function orderPicture(
   }
   try {
     const image = await makePicture(prompt, {
+      draftId,
       takesUp,
       place: { draftId, slide: place, says: mainWords(asked, slides) },
     })
@@ -130,15 +131,17 @@ export function tellWithoutPicture(
 }
 
 interface PictureWish {
+  /** A copy of the slideshow may ask for a picture in the same words: it gets one of its own. */
+  draftId: string | null
   takesUp?: boolean
   /** By which the service knows that another device has just ordered the same, and what the picture is for. */
   place?: { draftId: string | null; slide: number; says: SlideWords }
 }
 
-async function makePicture(prompt: string, { takesUp, place }: PictureWish): Promise<string> {
+async function makePicture(prompt: string, { draftId, takesUp, place }: PictureWish): Promise<string> {
   // A phone that sleeps while it is made loses the connection, not the picture. How long that may take, the service knows.
   const road = { failure: FAILURE, fetchImpl: lastingFetch, mostTries: PATIENT_TRIES }
-  const options = { ...road, takesUp, wish: { prompt } }
+  const options = { ...road, takesUp, wish: { prompt, draftId } }
   const { url } = await askOnce<{ url?: string }>('agent/slide-image', { prompt, ...place }, options)
   if (!url) throw new AppError(FAILURE)
   return url
@@ -165,7 +168,7 @@ export function takeUpPictures(deck: OpenDeck, editor: EditorContext): void {
     const key = slide && editor.slideKeys.follow(slides)[index]
     const work = slide
       ? orderPicture(deck, slide, { editor, prompt, takesUp: true })
-      : makePicture(prompt, { takesUp: true }).then(() => showFailure(KEPT, null))
+      : makePicture(prompt, { draftId: editor.draftId, takesUp: true }).then(() => showFailure(KEPT, null))
     work.catch((error) => tellWithoutPicture(error, { slideKeys: editor.slideKeys, key, isSeen: false }))
   }
 }
