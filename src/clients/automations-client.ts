@@ -66,13 +66,16 @@ export function createAutomation(
     workspaceId = activeWorkspaceId(),
     idempotencyKey = requestId(),
     paused = false,
+    startsAgain,
   }: {
     workspaceId?: string
     idempotencyKey?: string /** It is only tried for now. */
     paused?: boolean
+    /** The deleted one that it was. */
+    startsAgain?: string
   } = {},
 ): Promise<Automation> {
-  const wish = { ...input, idempotencyKey, paused }
+  const wish = { ...input, idempotencyKey, paused, startsAgain }
   return untilAnsweredSoon(() => ask<Automation>('automations', wish, workspaceId))
 }
 

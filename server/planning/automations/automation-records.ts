@@ -1,7 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { AppError } from '../../../src/models/core/app-error.ts'
 import { type JsonRecord, listOf } from '../../../src/models/core/json.ts'
-import { oneLine } from '../../../src/models/core/text.ts'
+import { oneLine, textForm } from '../../../src/models/core/text.ts'
 import {
   type Automation,
   type AutomationRun,
@@ -310,6 +310,8 @@ export function createAutomationRecords({
       if (made?.madeFrom === madeFrom) return made
       // Perhaps with other wishes. Two of them would make and post all twice.
       if (made) return save({ ...this.update(id, workspaceId, input, known), madeFrom })
+      // Started again after it was deleted elsewhere, it repeats none of its topics.
+      const deleted = store.get<Automation>('automation', textForm(input.startsAgain))
       return save({
         id,
         workspaceId,
@@ -317,7 +319,10 @@ export function createAutomationRecords({
         // Whoever only tries it has not started it yet.
         status: input.paused === true ? 'paused' : 'active',
         pausedReason: null,
-        history: { topics: [], hooks: [], photos: {}, seq: 0, looks: 0 },
+        history:
+          deleted?.workspaceId === workspaceId
+            ? deleted.history
+            : { topics: [], hooks: [], photos: {}, seq: 0, looks: 0 },
         checkedAt: at,
         createdAt: at,
         madeFrom,

@@ -155,6 +155,18 @@ test('an automation whose answer got lost is made once, with the newest wishes',
   expect(store.list('automation')).toHaveLength(2)
 })
 
+test('an automation that is started again after it was deleted elsewhere goes on with its next topic', async () => {
+  const { id } = saveAutomation()
+  server.schedulePass()
+  await server.processPass()
+  await ask('POST', `/${id}/delete`)
+  const wish = { ...base, look: {}, images: 'ai' }
+  expect((await ask('POST', '', { ...wish, startsAgain: id })).body).toMatchObject({
+    nextTopic: 'Früh aufstehen',
+  })
+  expect((await ask('POST', '', wish)).body).toMatchObject({ nextTopic: 'Kaffee kochen' })
+})
+
 test('a draft that had no topic left is made once its owner has written new ones, if its time is still to come', async () => {
   const topics = { mode: 'list', list: ['Kaffee kochen'] }
   const { id } = saveAutomation({ topics })

@@ -132,6 +132,7 @@ export function useAutomationEditor({
   const [edited, setValue] = useState(initial)
   const value = withoutGone(edited, formats)
   const [savedId, setSavedId] = useState(automationId)
+  const [deletedId, setDeletedId] = useState<string>()
   const [topicsText, setTopicsText, setStoredTopics] = useTopics(initial.topics.list, savedId)
   const [step, setStep] = useState<AutomationStep>(() => {
     const lacksTopics = initial.topics.mode === 'list' && !nextTopic
@@ -221,8 +222,9 @@ export function useAutomationEditor({
   }
 
   /** Deleted elsewhere: its owner decides whether it begins anew. */
-  function keepDeleted(): never {
+  function keepDeleted(id: string): never {
     setSavedId(null)
+    setDeletedId(id)
     // What was agreed to for the deleted one doesn't hold for a new one.
     change(withoutAutopilot)
     setAutopilotNote('')
@@ -244,10 +246,10 @@ export function useAutomationEditor({
     const basedOn = withoutGone(basis, formats)
     const automation = savedId
       ? await updateAutomation(savedId, submitted, { basedOn, workspaceId }).catch((error) => {
-          if (error instanceof AppError && error.code === 'automation-missing') keepDeleted()
+          if (error instanceof AppError && error.code === 'automation-missing') keepDeleted(savedId)
           throw error
         })
-      : await createAutomation(submitted, { workspaceId, idempotencyKey, paused })
+      : await createAutomation(submitted, { workspaceId, idempotencyKey, paused, startsAgain: deletedId })
     setSavedId(automation.id)
     if (!savedId) setIsTrial(paused)
     setBasis(submitted)
@@ -267,7 +269,7 @@ export function useAutomationEditor({
       const automation = state?.automations.find(({ id }) => id === automationId)
       const run = automation?.runs.find(({ id }) => id === runId)
       if (!isCurrent()) return
-      if (state && !automation) keepDeleted()
+      if (state && !automation) keepDeleted(automationId)
       if (!run) continue
       setTestRun(run)
       if (run.state === 'queued' || run.state === 'generating') continue
