@@ -21,9 +21,8 @@ const dayMs = 24 * hourMs
 const isPending = ({ status, providerVideoId }: Readonly<WorkRecord>) =>
   (status === 'uploaded' || status === 'processing') && Boolean(providerVideoId)
 
-/** We know which video it is, and not what became of it. */
-const isUnheard = ({ status, providerVideoId }: Readonly<WorkRecord>) =>
-  status === 'upload-ambiguous' && Boolean(providerVideoId)
+/** Nobody knows what became of the video. Where YouTube never named it, its channel may show it. */
+const isUnheard = ({ status }: Readonly<WorkRecord>) => status === 'upload-ambiguous'
 
 const ageOf = ({ uploadedAt, createdAt }: Readonly<WorkRecord>, now: string) =>
   Date.parse(now) - Date.parse(uploadedAt ?? createdAt)
@@ -72,13 +71,17 @@ interface ReadBacksOptions {
 /** Asks YouTube about uploaded videos until it has decided. Nothing here ever uploads, and nobody waits for it. */
 export function createReadBacks({ records, publisher, now }: ReadBacksOptions) {
   let next: { timer: NodeJS.Timeout; dueMs: number } | undefined
+  /** When the channel was last searched for a video that YouTube never named. */
+  const searches = new Map<string, number>()
+  const lastLook = ({ publicationId, providerVideoId, updatedAt }: Readonly<WorkRecord>) =>
+    providerVideoId ? Date.parse(updatedAt) : (searches.get(publicationId) ?? 0)
 
   async function sweep(): Promise<void> {
     const isDue = (record: Readonly<WorkRecord>) =>
-      isPending(record) ||
-      (mayStillSettle(record, now()) && Date.parse(now()) - Date.parse(record.updatedAt) >= hourMs)
+      isPending(record) || (mayStillSettle(record, now()) && Date.parse(now()) - lastLook(record) >= hourMs)
     for (const record of records.all().filter(isDue)) {
       const { publicationId, providerVideoId } = record
+      if (!providerVideoId) searches.set(publicationId, Date.parse(now()))
       let isUndecided = false
       const result = await publisher
         .reconcile({ publicationId, providerVideoId })
@@ -89,14 +92,17 @@ export function createReadBacks({ records, publisher, now }: ReadBacksOptions) {
       if (!isPending(record) && !result.status) continue
       isUndecided ||= result.status === 'processing'
       const { provider = record.provider ?? null, error = null } = result
+      const videoId = result.providerVideoId ?? providerVideoId
       const status =
         isUndecided && isOverdue(record, now()) ? 'upload-ambiguous' : (result.status ?? record.status)
       // Written anew, it would pass for one that has just become unclear.
       if (isUnheard(record) && status === record.status) continue
       // What was seen once stays, whatever the line does.
-      const address = addressOf({ ...record, status, provider: provider ?? undefined })
+      const shown = { ...record, providerVideoId: videoId, status, provider: provider ?? undefined }
+      const address = addressOf(shown)
       const seen: Partial<WorkRecord> = {
         status: status as WorkRecord['status'],
+        providerVideoId: videoId,
         provider,
         videoUrl: address ?? record.videoUrl ?? null,
         error,

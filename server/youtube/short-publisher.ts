@@ -252,6 +252,13 @@ export function createYoutubeShortPublisher({
     return textForm(recordOf(found?.contentDetails).videoId)
   }
 
+  /** Its upload broke off before YouTube named the video, which may be there all the same. */
+  async function findUnheard({ publicationId, channelId, workspaceId }: UploadClaim) {
+    const { token, uploads } = await checkChannel(accountResolver(channelId, { workspaceId }))
+    const videoId = await findUploaded(publicationId, uploads, token)
+    return videoId ? { videoId, token } : null
+  }
+
   async function readBack(
     publicationId: string,
     given: { providerVideoId?: string | null; accessToken?: string } = {},
@@ -262,7 +269,10 @@ export function createYoutubeShortPublisher({
     if (!claim) throw new AppError(`Unknown publication claim: ${publicationId}`)
     const videoId = given.providerVideoId || claim.providerVideoId
     if (!videoId) {
-      return { publicationId, status: 'upload-ambiguous', retry: false, reconcileRequired: true }
+      const found = claim.status !== 'failed' && (await findUnheard(claim).catch(() => null))
+      return found
+        ? afterUpload(claim, found.videoId, found.token)
+        : { publicationId, status: 'upload-ambiguous', retry: false, reconcileRequired: true }
     }
     const { channelId, workspaceId, privacyStatus } = claim
     const account = accountResolver(channelId, { workspaceId })

@@ -767,8 +767,12 @@ test.each(['cut-before', 'killed'] as const)(
 
       const next = await openRoom({ data: room.data, keychain: room.keychain })
       await next.workflow.recover()
-      const ended = ['published', 'upload-ambiguous', 'failed']
-      await expect.poll(() => ended.includes(String(statusOf(next, publication)))).toBe(true)
+      // What is unclear is looked for on its channel, and found if it is there.
+      const isSettled = () =>
+        statusOf(next, publication) === 'upload-ambiguous'
+          ? youtube.videos.length === 0 && youtube.calls.at(-1)?.endsWith('playlistItems')
+          : ['published', 'failed'].includes(String(statusOf(next, publication)))
+      await expect.poll(isSettled).toBe(true)
       const { status, providerVideoId } = next.workflow.status(publication.id) ?? {}
       expect(youtube.videos.length, `step ${step}`).toBeLessThanOrEqual(1)
       if (status === 'published') expect(providerVideoId).toBe(youtube.videos[0]?.id)
@@ -962,6 +966,26 @@ test('a service that comes back without a network knows that the Short is there,
   })
   youtube.treatment.mood = () => undefined
   await expect.poll(() => next.workflow.pump().then(() => statusOf(next, publication))).toBe('published')
+})
+
+test('a Short that arrived just as the service was killed is found on its channel at the next start', async () => {
+  const room = await openRoom()
+  const publication = room.publication()
+  await room.workflow.enqueue(publication.id)
+  const isLastPart = (range = '') => Number(range.split(/[-/]/)[1]) + 1 === Number(range.split('/')[1])
+  youtube.treatment.mood = ({ headers }) => (isLastPart(headers['content-range']) ? 'killed' : undefined)
+  release(room, publication)
+  await expect.poll(() => youtube.videos.length === 1 && !youtube.isBusy()).toBe(true)
+  room.kill()
+
+  youtube.treatment.mood = () => undefined
+  const next = await openRoom({ data: room.data, keychain: room.keychain })
+  await next.workflow.recover()
+  await expect.poll(() => next.workflow.pump().then(() => statusOf(next, publication))).toBe('published')
+  expect(next.workflow.status(publication.id)).toMatchObject({
+    videoUrl: `https://www.youtube.com/shorts/${youtube.videos[0]?.id}`,
+  })
+  expect(youtube.videos).toHaveLength(1)
 })
 
 test.each([

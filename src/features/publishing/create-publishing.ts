@@ -93,6 +93,9 @@ const NO_VIDEO: VideoChoice = { youtubeChannelId: null, music: null }
 export const queuedChannels = (channels: readonly string[], youtube: boolean): readonly string[] =>
   channels.length === 0 && youtube ? ['youtube'] : channels
 
+const SHORT_MAY_BE_OUT =
+  'Dieser Short kann schon auf YouTube sein und wurde nicht noch einmal gesendet. Fehlt er dort, wähle „Erneut senden / auf weiterem Kanal“.'
+
 const isYoutubeAlone = ({ youtubeOnlyPreparation, status }: ListedPublication): boolean =>
   youtubeOnlyPreparation === true && status === 'youtube-only'
 
@@ -384,8 +387,9 @@ export function createPublishing(options: PublishingOptions): Publishing {
       throw new AppError('Der YouTube-Status gehört nicht zu diesem Versuch.')
     }
     show({ ...publication, youtube })
-    // The very same Short is out already.
+    // The very same Short is out already, or may be.
     if (youtube.status === 'published') operations.setProgress(null)
+    if (youtube.status === 'upload-ambiguous') operations.setProgress({ text: SHORT_MAY_BE_OUT })
   }
 
   async function sendNow(

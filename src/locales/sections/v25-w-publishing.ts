@@ -55,6 +55,7 @@ export default {
   // Progress and errors while the panel saves the slideshow
   'Verbindung zum lokalen Dienst unterbrochen. Es wurde nichts gesendet. Versuch es noch einmal.': 'Lost connection to the local service. Nothing was sent. Try again.',
   'Verbindung zum lokalen Dienst unterbrochen. Der gespeicherte Status wird erneut geladen – sende nicht erneut.': "Lost connection to the local service. Reloading the saved status — don't send again.",
+  'Dieser Short kann schon auf YouTube sein und wurde nicht noch einmal gesendet. Fehlt er dort, wähle „Erneut senden / auf weiterem Kanal“.': 'This Short may already be on YouTube, and wasn’t sent again. If it’s missing there, choose “Send again / on another channel”.',
   'Die native Veröffentlichung wurde nicht gestartet.': "Native publishing didn't start.",
   'Diese ältere Vorschau unterstützt noch keinen Direktversand. Bitte zurück zur Bearbeitung und neu vorbereiten.': "This older preview doesn't support direct publishing. Go back to editing and prepare it again.",
   'Upload wird gestartet. Der Status bleibt gespeichert …': 'Starting upload. Status is saved…',
