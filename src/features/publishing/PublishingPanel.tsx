@@ -46,7 +46,6 @@ import { createPublishing, queuedChannels } from './create-publishing.ts'
 import { EarlierAttempts } from './EarlierAttempts.tsx'
 import {
   type Begun,
-  begunOn,
   channelsBegun,
   editedPlans,
   isLeftAside,
@@ -462,11 +461,10 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     // A time that has passed unsent says that it was to be planned, too.
     const isUnsent = shown?.status === 'scheduled' || shown?.status === 'ready'
     if (isUnsent && shown.scheduledAt) setChosenTime(shown.scheduledAt)
-    const post = shown && (deletedFrom ? shown : begunOn(shown, publications))
-    const from = post && { post, deletedFrom, isBeside: !isOutdated(post) }
+    const from = shown && { post: shown, deletedFrom, isBeside: !isOutdated(shown) }
     // It takes the place of this one, wherever the last slideshow went, but not where this one is out.
     // Whoever is called back to it has chosen already.
-    const isChosen = begun?.post.id === post?.id && !deletedFrom
+    const isChosen = begun?.post.id === shown?.id && !deletedFrom
     const channels = from && !isChosen ? channelsBegun(from, publications) : []
     if (channels.length > 0) panel.onSelectedChannelsChange(channels, true)
     setBegun(from)

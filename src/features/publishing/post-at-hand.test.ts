@@ -4,7 +4,6 @@ import { renewal } from '../../models/publishing/post-steps.ts'
 import { choicesFor } from './kept-choices.ts'
 import {
   type Begun,
-  begunOn,
   channelsBegun,
   editedPlans,
   isLeftAside,
@@ -148,21 +147,44 @@ test.each([
 )
 
 const refused = { status: 'blocked' } as const
-test.each([
-  { shown: 'the post that had stopped', id: 'first' },
-  { shown: 'what was sent again of it', id: 'again' },
-])('a corrected slideshow goes where nothing of it is out yet, begun on the page of $shown', ({ id }) => {
-  const first: ListedPublication = {
-    ...{ id: 'first', draftId: 'deck', status: 'blocked', createdAt: noon, startedAt: noon },
-    ...{ channels: { tiktok: refused, instagram: refused }, isEarlierVersion: true },
-  }
-  const again: ListedPublication = {
-    ...{ id: 'again', draftId: 'deck', ...live, createdAt: evening, startedAt: evening },
-    ...{ republishOf: 'first', channels: { tiktok: { ...live, ...proof } }, isEarlierVersion: true },
-  }
+const isLive = { ...live, ...proof } as const
+const lost = { status: 'failed', failurePhase: 'before-upload' } as const
+const short = { status: 'published', providerVideoId: 'v' } as const
+test.each<{ since: string; first: object; again: object; lacks: string[] }>([
+  {
+    since: 'TikTok took it, and Instagram still lacks it',
+    first: { status: 'blocked', channels: { tiktok: refused, instagram: refused } },
+    again: { status: 'published', channels: { tiktok: isLive } },
+    lacks: ['instagram'],
+  },
+  {
+    since: 'TikTok refused it again',
+    first: { status: 'blocked', channels: { tiktok: refused, instagram: refused } },
+    again: { status: 'blocked', channels: { tiktok: refused } },
+    lacks: ['tiktok', 'instagram'],
+  },
+  {
+    since: 'TikTok took it, and the Short still failed',
+    first: {
+      ...{ status: 'blocked', channels: { tiktok: refused }, youtube: lost },
+      ...{ slideshow: 'posted', takenChannels: ['tiktok'] },
+    },
+    again: { status: 'published', channels: { tiktok: isLive } },
+    lacks: ['youtube'],
+  },
+  {
+    since: 'its Short went out, the last that was missing',
+    first: { ...live, channels: { tiktok: isLive }, youtube: lost, takenChannels: ['youtube'] },
+    again: { status: 'youtube-only', channels: {}, youtube: short },
+    lacks: [],
+  },
+])('a corrected slideshow goes where nothing of it is out, once it was sent again and $since', (sent) => {
+  const facts = { draftId: 'deck', isEarlierVersion: true }
+  const first: ListedPublication = { id: 'first', createdAt: noon, startedAt: noon, ...facts, ...sent.first }
+  const times = { createdAt: evening, startedAt: evening }
+  const again: ListedPublication = { id: 'again', republishOf: 'first', ...times, ...facts, ...sent.again }
   const posts = [again, first]
-  const post = begunOn(posts.find((one) => one.id === id)!, posts)
-  expect(channelsBegun({ post }, posts)).toEqual(['instagram'])
+  for (const post of posts) expect(channelsBegun({ post }, posts).toSorted()).toEqual(sent.lacks.toSorted())
 })
 
 const asked = { draftId: 'deck', planAt: null, renews: null, isAside: () => false }

@@ -168,28 +168,36 @@ export function shownNext(
 }
 
 /**
- * Which post the next one takes the place of, begun on the page of this one. What was sent again on some channels is out
- * there, and the post that it repeats may still lack the others.
+ * The post that the next one is begun from, and those that it repeats: what was sent again on some channels is out there,
+ * and the earlier one may still lack the others.
  */
-export function begunOn(
-  shown: ListedPublication,
+function withRepeated(
+  post: ListedPublication,
   publications: readonly ListedPublication[],
-): ListedPublication {
-  const lacksChannels = (post: ListedPublication) => channelsAnew(post, publications).length > 0
-  const repeated = publications.find(({ id, trashedAt }) => id === shown.republishOf && !trashedAt)
-  if (!repeated || lacksChannels(shown)) return shown
-  const earlier = begunOn(repeated, publications)
-  return lacksChannels(earlier) ? earlier : shown
+): ListedPublication[] {
+  const sourceId = post.republishOf ?? post.recreateOf
+  const source = publications.find(({ id, trashedAt }) => id === sourceId && !trashedAt)
+  return source ? [post, ...withRepeated(source, publications)] : [post]
 }
 
-/** Where the next post goes that is begun from another one; none where its owner has to choose. */
-export function channelsBegun(
+/** Where its owner has just deleted one, they speak of that one alone. */
+const earlierOf = (
   { post, deletedFrom }: Begun,
   publications: readonly ListedPublication[],
-): readonly string[] {
-  const free = channelsAnew(post, publications, deletedFrom)
+): ListedPublication[] => (deletedFrom ? [post] : withRepeated(post, publications))
+
+/** Where nothing of an earlier post is out. */
+const freeChannels = (begun: Begun, publications: readonly ListedPublication[]): readonly string[] => [
+  ...new Set(
+    earlierOf(begun, publications).flatMap((post) => channelsAnew(post, publications, begun.deletedFrom)),
+  ),
+]
+
+/** Where the next post goes that is begun from another one; none where its owner has to choose. */
+export function channelsBegun(begun: Begun, publications: readonly ListedPublication[]): readonly string[] {
+  const free = freeChannels(begun, publications)
   // Where it is out, it is the new version of a planned one.
-  const next = free.length === 0 && editedPlans(publications, post.draftId ?? null)[0]
+  const next = free.length === 0 && editedPlans(publications, begun.post.draftId ?? null)[0]
   return next ? (renewal(next).channels ?? []) : free
 }
 
@@ -200,9 +208,10 @@ export function postAtHand(
   const own = publications.filter((post) => draftId !== null && post.draftId === draftId && !post.trashedAt)
   const edited = editedPlans(publications, draftId)
   // One that was just prepared or planned may not stand in the list yet.
-  const from = begun ? [own.find(({ id }) => id === begun.post.id) ?? begun.post] : []
+  const known = begun && { ...begun, post: own.find(({ id }) => id === begun.post.id) ?? begun.post }
+  const from = known ? earlierOf(known, publications) : []
   /** Where it is out, a planned one may wait for its new version. */
-  const free = from.flatMap((post) => channelsAnew(post, publications, begun?.deletedFrom))
+  const free = known ? freeChannels(known, publications) : []
   const unplanned = own.filter(lacksItsTime).slice(0, 1)
   // The new version itself may have been refused its time a moment ago.
   const last = own.find((post) => !lacksItsTime(post) || isOutdated(post))
@@ -219,7 +228,8 @@ export function postAtHand(
 
   const isForAnother = (post: ListedPublication) => {
     const shared = free.filter((channel) => post.channels?.[channel])
-    const isSame = (channel: string) => from.some((earlier) => mayShareAccount(post, earlier, channel))
+    const isSame = (channel: string) =>
+      from.slice(0, 1).some((begunFrom) => mayShareAccount(post, begunFrom, channel))
     return shared.length > 0 && !shared.some(isSame)
   }
   const next = edited.find(

@@ -295,17 +295,20 @@ interface Renewal {
 
 const mayBeThere: readonly PostState[] = ['sending', 'checking', 'review', 'unknown', 'manual', 'confirmed']
 
+/** Where a post is out already, nobody asked for another one. */
+const channelsWithout = (post: ListedPost): string[] =>
+  channelsWithShort(post).flatMap(([channel, state]) =>
+    (mayBeOut(state) && !isReportedDeleted(post, channel)) || mayBeThere.includes(postState(post, channel))
+      ? []
+      : [channel],
+  )
+
 /** What "renew" is called, and why it is needed. */
 export function renewal(post: ListedPost): Renewal {
   if (post.slideshow === 'posted') {
     return { label: 'Andere Kanäle wählen', reason: 'Einer der Kanäle hat diese Slides schon.' }
   }
-  // Where it is out already, nobody asked for another one.
-  const channels = channelsWithShort(post).flatMap(([channel, state]) =>
-    (mayBeOut(state) && !isReportedDeleted(post, channel)) || mayBeThere.includes(postState(post, channel))
-      ? []
-      : [channel],
-  )
+  const channels = channelsWithout(post)
   return post.slideshow === 'renamed' || (!post.slideshow && post.shortExchanged)
     ? {
         label: 'Mit jetzigem Konto prüfen',
@@ -402,13 +405,18 @@ export function channelsAnew(
   posts: readonly ListedPost[],
   deletedFrom: readonly string[] = [],
 ): readonly string[] {
-  const free = deletedFrom.length > 0 ? deletedFrom : (renewal(post).channels ?? [])
+  // Of one that had stopped, it is known which channels have these slides since.
+  const own = post.takenChannels ? channelsWithout(post) : (renewal(post).channels ?? [])
+  const free = deletedFrom.length > 0 ? deletedFrom : own
   const isDeleted = (channel: string) => deletedFrom.includes(channel) || isReportedDeleted(post, channel)
   const isThereAgain = (channel: string) =>
     hasNewer(post, channel, posts, mayBeThere, (other) =>
       isDeleted(channel) ? mayShareAccount(post, other, channel) : makesUpFor(post, other, channel),
     )
-  return free.filter((channel) => !(isDeleted(channel) || hasStopped(post)) || !isThereAgain(channel))
+  return free.filter(
+    (channel) =>
+      !isServed(post, channel) && (!(isDeleted(channel) || hasStopped(post)) || !isThereAgain(channel)),
+  )
 }
 
 const openChannels = (post: ListedPost): string[] =>
