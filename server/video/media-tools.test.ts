@@ -15,6 +15,7 @@ test('a film has its time to be made, whether or not the computer sleeps meanwhi
 test.each([
   // Some versions take that for a good end.
   ['room on the disk', 'echo "Error writing trailer: No space left on device" >&2', 'kein Speicherplatz'],
+  ['a disk to write on', 'echo "/a/part-1.mp4: Read-only file system" >&2; exit 1', 'schreibgeschützt'],
   ['memory', 'kill -KILL $$', 'fehlt dafür Arbeitsspeicher'],
   [
     'a library',

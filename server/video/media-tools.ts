@@ -100,6 +100,7 @@ export async function runTool(
   if (startError) throw new ToolError(startError.message)
   // Some versions end well although the last bytes of a film found no room, and nobody can play the rest.
   if (/no space left on device/i.test(text)) throw storageProblem({ code: 'ENOSPC' })
+  if (/read-only file system/i.test(text)) throw storageProblem({ code: 'EROFS' })
   if (!problem && program.process.signalCode === 'SIGKILL') throw new AppError(FILM_PROBLEMS.endedProgram)
   if (problem || exitCode !== 0)
     throw new ToolError(problem || text || `${file} ended with ${exitCode}.`, text)

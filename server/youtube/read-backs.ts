@@ -9,6 +9,7 @@ import {
 } from './short-publisher.ts'
 import { isHiddenShort } from './short-verdict.ts'
 import type { WorkRecord, WorkRecords } from './workflow-records.ts'
+import { YoutubeError } from './youtube-api.ts'
 
 const soonMs = 10_000
 const laterMs = 30_000
@@ -24,8 +25,12 @@ const isPending = ({ status, providerVideoId }: Readonly<WorkRecord>) =>
 /** Nobody knows what became of the video. Where YouTube never named it, its channel may show it. */
 const isUnheard = ({ status }: Readonly<WorkRecord>) => status === 'upload-ambiguous'
 
-const ageOf = ({ uploadedAt, createdAt }: Readonly<WorkRecord>, now: string) =>
-  Date.parse(now) - Date.parse(uploadedAt ?? createdAt)
+/** A Short may be prepared weeks before it leaves. One that YouTube never named counts from when it became unclear. */
+function ageOf(record: Readonly<WorkRecord>, now: string): number {
+  const { uploadedAt, createdAt, updatedAt, providerVideoId } = record
+  const since = isUnheard(record) && !providerVideoId ? updatedAt : (uploadedAt ?? createdAt)
+  return Date.parse(now) - Date.parse(since)
+}
 
 /** Its owner was told to make it public, on YouTube itself, or to look there for what we heard nothing of for a day. */
 function mayStillSettle(record: Readonly<WorkRecord>, now: string): boolean {
@@ -40,6 +45,11 @@ const isOverdue = (record: Readonly<WorkRecord>, now: string) => ageOf(record, n
 /** Its channel was disconnected. Without a network, or while the keychain is locked, it may still answer. */
 const isOutOfReach = (error: unknown) =>
   error instanceof AppError && error.code !== 'YOUTUBE_NETWORK' && !(error instanceof KeychainError)
+
+/** Neither YouTube nor the keychain has answered. */
+const isOffline = (error: unknown) =>
+  !(error instanceof AppError || error instanceof YoutubeError) ||
+  String(error.code).startsWith('YOUTUBE_NETWORK')
 
 /** The address of a Short that is there, even where only its owner sees it. */
 export function addressOf({
@@ -75,18 +85,21 @@ export function createReadBacks({ records, publisher, now }: ReadBacksOptions) {
   const searches = new Map<string, number>()
   const lastLook = ({ publicationId, providerVideoId, updatedAt }: Readonly<WorkRecord>) =>
     providerVideoId ? Date.parse(updatedAt) : (searches.get(publicationId) ?? 0)
+  // The clock may have been set back since.
+  const isLookDue = (record: Readonly<WorkRecord>) =>
+    mayStillSettle(record, now()) && Math.abs(Date.parse(now()) - lastLook(record)) >= hourMs
 
   async function sweep(): Promise<void> {
-    const isDue = (record: Readonly<WorkRecord>) =>
-      isPending(record) || (mayStillSettle(record, now()) && Date.parse(now()) - lastLook(record) >= hourMs)
-    for (const record of records.all().filter(isDue)) {
-      const { publicationId, providerVideoId } = record
+    for (const record of records.all().filter((each) => isPending(each) || isLookDue(each))) {
+      const { publicationId, providerVideoId, uploadedFor } = record
       if (!providerVideoId) searches.set(publicationId, Date.parse(now()))
       let isUndecided = false
       const result = await publisher
-        .reconcile({ publicationId, providerVideoId })
+        .reconcile({ publicationId: uploadedFor ?? publicationId, providerVideoId })
         .catch((error: unknown): Partial<PublishResult> => {
           isUndecided = isOutOfReach(error)
+          // A computer that has just woken up finds its network a moment later.
+          if (isOffline(error)) searches.delete(publicationId)
           return { error: messageOf(error) }
         })
       if (!isPending(record) && !result.status) continue
@@ -107,6 +120,7 @@ export function createReadBacks({ records, publisher, now }: ReadBacksOptions) {
         videoUrl: address ?? record.videoUrl ?? null,
         error,
         reconcileRequired: status !== 'published',
+        ...(videoId && !providerVideoId ? { uploadedAt: now() } : {}),
       }
       records.update(publicationId, seen, record.status)
     }
@@ -144,9 +158,11 @@ export function createReadBacks({ records, publisher, now }: ReadBacksOptions) {
       console.error('YouTube status readback failed:', messageOf(error)),
     )
     try {
-      const pending = records.all().filter(({ status }) => status === 'uploaded' || status === 'processing')
+      const all = records.all()
+      const pending = all.filter(({ status }) => status === 'uploaded' || status === 'processing')
       if (pending.length) schedule(reconcileDelay(pending, now()))
-      else if (records.all().some((record) => mayStillSettle(record, now()))) schedule(hourMs)
+      else if (all.some((record) => !record.providerVideoId && isLookDue(record))) schedule(latestMs)
+      else if (all.some((record) => mayStillSettle(record, now()))) schedule(hourMs)
     } catch {
       schedule(laterMs)
     }

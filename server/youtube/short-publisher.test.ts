@@ -96,10 +96,9 @@ describe.each(
       const what = `step ${step}: ${JSON.stringify(first)}`
       expect(videos.length, what).toBeLessThanOrEqual(1)
       expect(again.status, what).toBe(first.status)
-      // Only what may have reached YouTube answers for the next post of the film.
-      expect(other.status, what).toBe(
-        ['failed', 'uploaded', 'processing'].includes(first.status) ? 'published' : first.status,
-      )
+      // Only what may have reached YouTube answers for the next post of the film, which finds it if it is there.
+      const isUnfound = first.status === 'upload-ambiguous' && videos.length === 0
+      expect(other.status, what).toBe(isUnfound ? first.status : 'published')
       if (first.providerVideoId) expect(first.providerVideoId, what).toBe(videos[0]?.id)
       if (['published', 'uploaded', 'processing'].includes(first.status)) {
         expect(videos, what).toHaveLength(1)

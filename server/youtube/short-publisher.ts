@@ -269,7 +269,7 @@ export function createYoutubeShortPublisher({
     if (!claim) throw new AppError(`Unknown publication claim: ${publicationId}`)
     const videoId = given.providerVideoId || claim.providerVideoId
     if (!videoId) {
-      const found = claim.status !== 'failed' && (await findUnheard(claim).catch(() => null))
+      const found = claim.status !== 'failed' && (await findUnheard(claim))
       return found
         ? afterUpload(claim, found.videoId, found.token)
         : { publicationId, status: 'upload-ambiguous', retry: false, reconcileRequired: true }
@@ -350,10 +350,32 @@ export function createYoutubeShortPublisher({
     const earlier = earlierClaim(input, claim)
     if (!earlier) return null
     const { publicationId, providerVideoId } = earlier
-    if (publicationId === claim.publicationId || !providerVideoId) return resultOf(earlier)
+    const mayBeThere = Boolean(providerVideoId) || isUnheard(earlier)
+    if (publicationId === claim.publicationId || !mayBeThere) return resultOf(earlier)
     const current = await readBack(publicationId).catch(() => resultOf(earlier))
+    if (!current.providerVideoId) return resultOf(earlier)
     const isLeft = !isSafeToRepeat(claimOf(publicationId) ?? earlier)
     return isLeft ? current : earlierOutcome(input, claim)
+  }
+
+  /** Whoever sends an unclear Short again found none on YouTube, which may show it only since. */
+  async function foundSince({ republishOf, republishRequestId }: PublishInput, claim: UploadClaim) {
+    if (!republishOf || !republishRequestId || claimOf(claim.publicationId)) return null
+    // What took over the outcome of another upload has no claim of its own.
+    const isRepeated = claimOf(republishOf)
+      ? isOwn(republishOf)
+      : ({ videoHash }: UploadClaim) => videoHash === claim.videoHash
+    const unclear = file
+      .read()
+      .records.find(
+        (other) =>
+          isUnheard(other) &&
+          isRepeated(other) &&
+          other.channelId === claim.channelId &&
+          other.workspaceId === claim.workspaceId,
+      )
+    const found = unclear && (await readBack(unclear.publicationId).catch(() => null))
+    return found?.providerVideoId && found.status !== 'failed' ? found : null
   }
 
   async function newClaim(input: PublishInput): Promise<[UploadClaim, YoutubeAccount, fileSize: number]> {
@@ -394,7 +416,7 @@ export function createYoutubeShortPublisher({
   async function publish(input: PublishInput): Promise<PublishResult> {
     const [claim, account, fileSize] = await newClaim(input)
     settleInterrupted()
-    const earlier = await earlierOutcome(input, claim)
+    const earlier = (await foundSince(input, claim)) ?? (await earlierOutcome(input, claim))
     if (earlier) return earlier
     const { publicationId } = claim
     if (isForgotten(publicationId)) Object.assign(claim, interruptedOutcome({ uploadBegun: true }))
@@ -515,6 +537,10 @@ const goneVideo = {
 
 /** Nothing of it is on YouTube. */
 const isSafeToRepeat = ({ status, retry }: UploadClaim) => status === 'failed' && retry === true
+
+/** Its upload broke off before YouTube named the video. */
+const isUnheard = ({ status, providerVideoId }: UploadClaim) =>
+  status === 'upload-ambiguous' && !providerVideoId
 
 /** Without a session, nothing was uploaded. Later, nobody knows how far it came. */
 export function interruptedOutcome({ uploadBegun }: Pick<UploadClaim, 'uploadBegun'>) {

@@ -124,8 +124,8 @@ export function createShortWork(parts: ShortWorkParts) {
   const lockedSince = new Map<string, number>()
 
   /** How it ended. Nobody works on it after that, so a full disk would leave it under way for ever. */
-  const keep = (publicationId: string, fields: Partial<WorkRecord>) =>
-    untilStored(() => void records.update(publicationId, fields))
+  const keep = (publicationId: string, fields: Partial<WorkRecord>, expected?: WorkStatus) =>
+    untilStored(() => void records.update(publicationId, fields, expected))
 
   async function checkAccount({ youtubeChannelId, workspaceId }: WorkRecord): Promise<void> {
     await publisher.verifyAccount({ youtubeChannelId, workspaceId })
@@ -191,13 +191,20 @@ export function createShortWork(parts: ShortWorkParts) {
       provider,
       videoUrl: addressOf({ ...result, youtubeChannelId }),
       ...(isPending ? { uploadedAt: now() } : {}),
-      ...(result.publicationId === publicationId ? {} : { uploadedBefore: true }),
+      ...(result.publicationId === publicationId
+        ? {}
+        : { uploadedBefore: true, uploadedFor: result.publicationId }),
       error: result.error ?? null,
       retry: result.retry === true,
       reconcileRequired: result.reconcileRequired,
       ...(result.failurePhase === undefined ? {} : { failurePhase: result.failurePhase }),
       ...(result.authFailure === undefined ? {} : { authFailure: result.authFailure }),
     })
+    // Found on its channel only now. The next look settles the rest.
+    if (providerVideoId && result.publicationId !== publicationId) {
+      const arrived = { status: 'uploaded', providerVideoId, uploadedAt: now() } as const
+      await keep(result.publicationId, arrived, 'upload-ambiguous')
+    }
     if (isPending) readBackSoon()
   }
 

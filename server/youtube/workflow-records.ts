@@ -68,6 +68,8 @@ export interface WorkRecord {
   uploadedAt?: string
   /** Its video was on YouTube before, for another publication, and wasn't uploaded again. */
   uploadedBefore?: boolean
+  /** That publication, whose upload answers for this one. */
+  uploadedFor?: string
   error?: string | null
   reconcileRequired?: boolean
   failurePhase?: 'before-upload' | 'during-upload' | null

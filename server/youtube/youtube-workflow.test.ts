@@ -41,9 +41,13 @@ async function openRoom(options: Partial<YoutubeRoomOptions> = {}): Promise<Yout
 }
 
 /** The person releases the Short by itself. */
-function release({ workflow, store }: YoutubeRoom, { id, fingerprint }: StoredPublication) {
+function release(
+  { workflow, store }: YoutubeRoom,
+  { id, fingerprint }: StoredPublication,
+  now = () => new Date().toISOString(),
+) {
   const publicationOf = (each: string) => store.get<StoredPublication>('publication', each)
-  const parts = { ...workflow, publicationOf, now: () => new Date().toISOString() }
+  const parts = { ...workflow, publicationOf, now }
   return startWaitingShort(parts, id, { fingerprint, confirm: 'START_YOUTUBE_ONLY' })
 }
 
@@ -968,22 +972,69 @@ test('a service that comes back without a network knows that the Short is there,
   await expect.poll(() => next.workflow.pump().then(() => statusOf(next, publication))).toBe('published')
 })
 
-test('a Short that arrived just as the service was killed is found on its channel at the next start', async () => {
-  const room = await openRoom()
-  const publication = room.publication()
+const isLastPart = (range = '') => Number(range.split(/[-/]/)[1]) + 1 === Number(range.split('/')[1])
+
+/** A Short that arrived just as the service was killed, ten days after it was prepared. */
+async function killedOnArrival(now: () => string, tenDaysPass: () => void) {
+  const room = await openRoom({ now })
+  const publication = room.publication({ imageHashes: ['one', 'two'] })
   await room.workflow.enqueue(publication.id)
-  const isLastPart = (range = '') => Number(range.split(/[-/]/)[1]) + 1 === Number(range.split('/')[1])
+  tenDaysPass()
   youtube.treatment.mood = ({ headers }) => (isLastPart(headers['content-range']) ? 'killed' : undefined)
-  release(room, publication)
+  release(room, publication, now)
   await expect.poll(() => youtube.videos.length === 1 && !youtube.isBusy()).toBe(true)
   room.kill()
+  return { publication, data: room.data, keychain: room.keychain }
+}
 
-  youtube.treatment.mood = () => undefined
-  const next = await openRoom({ data: room.data, keychain: room.keychain })
+test('a Short that arrived just as the service was killed is found on its channel, as soon as there is a network', async () => {
+  let days = 0
+  const now = () => new Date(Date.now() + days * 86_400_000).toISOString()
+  const { publication, ...left } = await killedOnArrival(now, () => (days = 10))
+
+  youtube.treatment.mood = () => 'cut-before'
+  const next = await openRoom({ ...left, now })
+  const callsBefore = youtube.calls.length
   await next.workflow.recover()
+  await expect.poll(() => youtube.calls.length > callsBefore && !youtube.isBusy()).toBe(true)
+  youtube.treatment.mood = () => undefined
   await expect.poll(() => next.workflow.pump().then(() => statusOf(next, publication))).toBe('published')
   expect(next.workflow.status(publication.id)).toMatchObject({
     videoUrl: `https://www.youtube.com/shorts/${youtube.videos[0]?.id}`,
+  })
+  expect(youtube.videos).toHaveLength(1)
+})
+
+test.each([
+  { name: 'sent again', isRepeated: true },
+  { name: 'posted with other texts', isRepeated: false },
+  { name: 'posted with other texts while YouTube lists nothing', isRepeated: false, isLate: true },
+])('a Short that arrived unheard and is $name doesn’t appear twice', async ({ isRepeated, isLate }) => {
+  let days = 0
+  const now = () => new Date(Date.now() + days * 86_400_000).toISOString()
+  const { publication: first, ...left } = await killedOnArrival(now, () => (days = 10))
+  const listsNothing = ({ name }: { name: string }) =>
+    name.endsWith('/playlistItems') ? { status: 200, body: { items: [] } } : undefined
+  youtube.treatment.mood = listsNothing
+  const next = await openRoom({ ...left, now })
+  await next.workflow.recover()
+  await expect.poll(() => youtube.calls.at(-1)?.endsWith('/playlistItems') && !youtube.isBusy()).toBe(true)
+
+  if (!isLate) youtube.treatment.mood = () => undefined
+  const repeats = isRepeated ? { republishOf: first.id, republishRequestId: 'again' } : {}
+  const second = next.publication({ imageHashes: ['one', 'two'], ...repeats })
+  await next.workflow.enqueue(second.id)
+  release(next, second, now)
+  const both = () => [first, second].map((each) => statusOf(next, each))
+  if (isLate) {
+    await expect.poll(both).toEqual(['upload-ambiguous', 'upload-ambiguous'])
+    youtube.treatment.mood = () => undefined
+    days = 11
+  }
+  await expect.poll(() => next.workflow.pump().then(both)).toEqual(['published', 'published'])
+  expect(next.workflow.status(second.id)).toMatchObject({
+    uploadedBefore: true,
+    providerVideoId: youtube.videos[0]?.id,
   })
   expect(youtube.videos).toHaveLength(1)
 })

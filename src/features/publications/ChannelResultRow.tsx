@@ -23,6 +23,7 @@ import { LinkPostAction } from './recovery/LinkPostAction.tsx'
 import { ReportAction } from './recovery/ReportAction.tsx'
 import { ShortAgainAction } from './recovery/ShortAgainAction.tsx'
 import { YoutubeOnlyStartAction } from './recovery/YoutubeOnlyStartAction.tsx'
+import { SHORT_MAY_BE_OUT } from './unclear-outcome.ts'
 import { useCorrected } from './use-corrected.ts'
 
 const notInAttempt = makeStatus('waiting', { label: 'Nicht in diesem Versuch' })
@@ -160,7 +161,12 @@ export function ChannelResultRow({
   }
 
   const told = (status?.state === 'failed' && status.reason) || status?.detail
-  const text = told ? t(told, status?.values as TextValues) : t(projection.next)
+  const wasSentBefore = row.state.uploadedBefore && projection.kind === 'unknown'
+  const text = wasSentBefore
+    ? t(SHORT_MAY_BE_OUT)
+    : told
+      ? t(told, status?.values as TextValues)
+      : t(projection.next)
   const needsYou = needsLook(row)
   const linksPost = status?.action === 'link' && offered.includes('link')
   const hasOwnLine = needsYou || linksPost

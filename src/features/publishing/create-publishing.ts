@@ -46,6 +46,7 @@ import { publicationQueueMessage } from '../../models/publishing/publication-mes
 import { blocksPublicationQueue } from '../../models/publishing/publication-state.ts'
 import { setupErrorMessage } from '../channels/account-setup.ts'
 import { startedPublication } from '../publications/publication-events.ts'
+import { SHORT_MAY_BE_OUT } from '../publications/unclear-outcome.ts'
 import { askPhone, NOT_HERE } from '../publications/use-resume.ts'
 import { loadSavedFilm } from '../video-studio/project-autosave.ts'
 import { callOff, outcomeOf, standing, waitsForPress } from './handed-over.ts'
@@ -92,9 +93,6 @@ const NO_VIDEO: VideoChoice = { youtubeChannelId: null, music: null }
 /** Which earlier attempts stand in the way. */
 export const queuedChannels = (channels: readonly string[], youtube: boolean): readonly string[] =>
   channels.length === 0 && youtube ? ['youtube'] : channels
-
-const SHORT_MAY_BE_OUT =
-  'Dieser Short kann schon auf YouTube sein und wurde nicht noch einmal gesendet. Fehlt er dort, wähle „Erneut senden / auf weiterem Kanal“.'
 
 const isYoutubeAlone = ({ youtubeOnlyPreparation, status }: ListedPublication): boolean =>
   youtubeOnlyPreparation === true && status === 'youtube-only'
