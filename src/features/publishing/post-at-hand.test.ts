@@ -187,6 +187,24 @@ test.each<{ since: string; first: object; again: object; lacks: string[] }>([
   for (const post of posts) expect(channelsBegun({ post }, posts).toSorted()).toEqual(sent.lacks.toSorted())
 })
 
+test('a corrected slideshow whose post was deleted and sent to another account has no second one there', () => {
+  const on = (expectedHandle: string) => ({ tiktok: { profileId: expectedHandle, expectedHandle } })
+  const facts = { draftId: 'deck', ...live, isEarlierVersion: true }
+  const deleted = { ...isLive, deletedAt: noon }
+  const first = {
+    ...facts,
+    id: 'first',
+    createdAt: noon,
+    channels: { tiktok: deleted },
+    accountTargets: on('a'),
+  }
+  const again = {
+    ...{ ...facts, id: 'again', createdAt: evening, republishOf: 'first' },
+    ...{ channels: { tiktok: isLive }, accountTargets: on('b') },
+  }
+  expect(channelsBegun({ post: again }, [again, first])).toEqual([])
+})
+
 const asked = { draftId: 'deck', planAt: null, renews: null, isAside: () => false }
 const planned: ListedPublication = { ...edited, slideshow: undefined, createdAt: '2027-01-04T12:00:00.000Z' }
 const waits = { ...planned, slideshow: 'edited' } as const

@@ -186,12 +186,15 @@ const earlierOf = (
   publications: readonly ListedPublication[],
 ): ListedPublication[] => (deletedFrom ? [post] : withRepeated(post, publications))
 
-/** Where nothing of an earlier post is out. */
-const freeChannels = (begun: Begun, publications: readonly ListedPublication[]): readonly string[] => [
-  ...new Set(
-    earlierOf(begun, publications).flatMap((post) => channelsAnew(post, publications, begun.deletedFrom)),
-  ),
-]
+/** Where nothing of an earlier post is out. Of each channel, the last attempt there tells, to whichever account it went. */
+function freeChannels(begun: Begun, publications: readonly ListedPublication[]): readonly string[] {
+  const told = new Set<string>()
+  return earlierOf(begun, publications).flatMap((post) => {
+    const free = channelsAnew(post, publications, begun.deletedFrom).filter((channel) => !told.has(channel))
+    for (const [channel] of channelsWithShort(post)) told.add(channel)
+    return free
+  })
+}
 
 /** Where the next post goes that is begun from another one; none where its owner has to choose. */
 export function channelsBegun(begun: Begun, publications: readonly ListedPublication[]): readonly string[] {
