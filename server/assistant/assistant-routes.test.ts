@@ -125,6 +125,13 @@ test('what a form recommends is what it shows', async () => {
   expect(ask.fields.map(({ value }: { value: string }) => value)).toEqual(cases.map(([, , shown]) => shown))
 })
 
+test('a tick that is left out says no, also where a form needs an answer', async () => {
+  const field = { label: 'Mit deinem Logo?', type: 'confirm', value: '', required: true }
+  model = () => ({ reply: 'Sag mir noch:', ask: { fields: [field] } })
+  const { ask } = (await say('Mach eine Automation')).body
+  expect(ask.fields).toMatchObject([{ value: 'false' }])
+})
+
 test('an automation that is only no longer paused goes on', async () => {
   const args = { id: 'a', paused: false }
   model = () => ({ reply: 'Gern.', actions: [{ type: 'automation.update', label: 'Weiter', args }] })

@@ -182,7 +182,7 @@ function shownValue({ type, options, value }: AssistantField): string {
     case 'number':
       return /\d+/.exec(value)?.[0] ?? ''
     case 'confirm':
-      return String(switchOf(value) ?? '')
+      return String(switchOf(value) ?? false)
     case 'choice':
       return valuesOf(named(value))
     case 'multi':

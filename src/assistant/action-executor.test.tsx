@@ -440,12 +440,26 @@ test('what was tried again outside the editor can be tried once more in its slid
   leave.pop()?.()
   leave.push(registerAgentSurface('app', { ...agentSurface('app')!, isAnother: () => false }))
   expect(await attempt(again!)).toMatchObject([{ error: 'Öffne zuerst eine Slideshow im Editor.' }])
-  const offered = again!
   const closeOther = openEditor('b')
-  expect(await attempt(offered)).toMatchObject([{ error: 'Eine andere Slideshow ist offen.' }])
+  expect(await attempt(again!)).toMatchObject([{ error: 'Eine andere Slideshow ist offen.' }])
   closeOther()
   leave.push(openEditor('a'))
-  expect(await attempt(offered)).toMatchObject([{ ok: true }])
+  expect(await attempt(again!)).toMatchObject([{ ok: true }])
+})
+
+test('what counts on a new slide is not tried again without it: it would land on the slide in its place', async () => {
+  const offered: boolean[] = []
+  const step: ActionUi['step'] = (index, patch) => {
+    if (patch.state === 'failed') offered[index] = patch.again !== undefined
+  }
+  leave.push(openEditor('b'))
+  const actions: Parameters<typeof run>[0] = [
+    ['editor.goToSlide', { slide: 1 }],
+    ['editor.addSlide', { position: 2, title: 'Neu' }],
+    ['editor.replaceImage', { slide: 2, prompt: 'Ein See' }],
+  ]
+  await run(actions, () => true, undefined, undefined, step, undefined, { slideshow: 'a' })
+  expect(offered).toEqual([true, true, false])
 })
 
 test('a run goes on in the slideshow that it made, once that is open', async () => {

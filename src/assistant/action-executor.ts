@@ -203,11 +203,14 @@ export async function runAgentActions(
     if (activeWorkspaceId() !== brand) throw new AppError(ANOTHER_BRAND)
     const isForSlides = type.startsWith('editor.') || type === 'publish.open'
     if (isForSlides && isUnmade) throw new AppError('Die Slideshow wurde nicht erstellt.')
+    if (!isForSlides) return
     const open = openSlideshow()
-    // Models also name one that they were told of. Outside the editor, the one that was open last would be published.
-    const named = [args.draftId, open === null && meant].filter(Boolean)
-    const isOther = isForSlides && named.some((id) => appSurface().isAnother(id))
-    if (isOther || (isForSlides && meant && (open ?? meant) !== meant)) throw new AppError(ANOTHER_SLIDESHOW)
+    // Outside the editor, the one that was open last would be published.
+    const isLeft = meant && (open === null ? appSurface().isAnother(meant) : open !== meant)
+    // Once its person is back there, another try reaches it.
+    if (isLeft) throw new AppError(ANOTHER_SLIDESHOW, { details: { recovery: 'retry' } })
+    // Models also name one that they were told of.
+    if (args.draftId && appSurface().isAnother(args.draftId)) throw new AppError(ANOTHER_SLIDESHOW)
   }
   for (const [index, action] of actions.entries()) {
     const { type, args } = action
@@ -216,6 +219,7 @@ export async function runAgentActions(
     if (leadsOn.has(type)) isUnmade = true
     try {
       if (type === 'brand.switch') brand = textForm(args.workspaceId)
+      again = { action, brand, slideshow: meant, slideKeys: numbered }
       requirePlace(action)
       const named = context.workspaces.find(({ id }) => id === args.workspaceId)
       const isUnknown = !named && textForm(args.workspaceId) && args.workspaceId !== activeWorkspaceId()
@@ -281,11 +285,14 @@ export async function runAgentActions(
         'Tausche das Bild im Editor gegen ein Foto der Vorlage, von Pinterest oder ein eigenes – der Text bleibt.'
       const detail = ui.t(message || 'Das hat nicht geklappt.')
       const recovery = recoveryOf(error) ?? (isUnreachable(error) ? 'retry' : null)
+      // Its numbers count a slide that there is not.
+      const isMiscounted =
+        type.startsWith('editor.') && results.some((each) => !each.ok && each.type === 'editor.addSlide')
       ui.step(index, {
         state: 'failed',
         detail: isLimit ? `${detail} ${ui.t(hint)}` : detail,
         recovery,
-        again: recovery ? again : undefined,
+        again: recovery && !isMiscounted ? again : undefined,
       })
       results.push({ type, ok: false, error: message, ...(isLimit ? { code: 'image-limit' } : {}) })
     }
@@ -421,7 +428,7 @@ async function switchBrand({ args, ui, context }: Run): Promise<ActionDone> {
   }
   const before = agentSurface('app')
   if (!(await context.selectWorkspace(brand.id))) {
-    throw new AppError('Die Marke konnte nicht gewechselt werden.')
+    throw new AppError('Die Marke konnte nicht gewechselt werden.', { details: { recovery: 'retry' } })
   }
   await opens(() => Boolean(agentSurface('app')) && agentSurface('app') !== before)
   return done(name)
