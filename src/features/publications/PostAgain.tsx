@@ -31,11 +31,19 @@ interface PostAgainProps {
   job: ListedPublication
   rows: readonly ResultRow[]
   disabled: boolean
+  /** Its draft was deleted for good. */
+  lacksDraft?: boolean
   onResult?: (publication: ListedPublication) => void
 }
 
 /** The same post once more, or on a channel that it has not been on; nothing where neither can be done. */
-export function PostAgain({ job, rows, disabled, onResult }: PostAgainProps): JSX.Element | null {
+export function PostAgain({
+  job,
+  rows,
+  disabled,
+  lacksDraft = false,
+  onResult,
+}: PostAgainProps): JSX.Element | null {
   const { t } = useLocale()
   const button = useRef<HTMLButtonElement>(null)
   const [open, setOpen] = useState(false)
@@ -83,6 +91,7 @@ export function PostAgain({ job, rows, disabled, onResult }: PostAgainProps): JS
               key={job.id}
               job={job}
               rows={rows}
+              lacksDraft={lacksDraft}
               onClose={close}
               onResult={(publication) => {
                 close()
@@ -115,6 +124,7 @@ const canRecreate = (job: ListedPublication, channel: string): boolean =>
 function Choice({
   job,
   rows,
+  lacksDraft,
   onClose,
   onResult,
 }: Required<Omit<PostAgainProps, 'disabled'>> & { onClose: () => void }) {
@@ -215,7 +225,7 @@ function Choice({
           onResult={onResult}
         />
       )}
-      {visible && (
+      {visible && !lacksDraft && (
         <p className="post-again-note">
           {t('Auf andere Kanäle kommt er mit einem neuen Beitrag aus dem Entwurf.')}
         </p>

@@ -80,7 +80,13 @@ export function PublicationResultCard(props: PublicationResultCardProps): JSX.El
       {isForChannels && postButtons}
       <footer className="result-foot">
         {postSteps(job).includes('again') && (
-          <PostAgain job={job} rows={rows} disabled={isStarting} onResult={onRepublishResult} />
+          <PostAgain
+            job={job}
+            rows={rows}
+            disabled={isStarting}
+            lacksDraft={props.isPage && !props.onEdit && !onRestoreDraft}
+            onResult={onRepublishResult}
+          />
         )}
         {onEdit && (
           <Button look="plain" onClick={onEdit}>
