@@ -188,7 +188,8 @@ export function progressState(task: Task, pageSource: ReferencePost | null) {
     if (hasFailed || isUnreachable) {
       if (needsBrowser) return 'Öffne die Vorlage im Recherche-Browser und prüfe, ob alle Bilder laden.'
       if (needsSignIn) return 'KI-Anmeldung erneuern und danach fortsetzen.'
-      return hasJob ? 'Du kannst die Erstellung fortsetzen.' : ''
+      // Whoever knows what helps has said so.
+      return hasJob && !recovery ? 'Du kannst die Erstellung fortsetzen.' : ''
     }
     if (status === 'needsReview') return 'Als Nächstes: Entwurf öffnen.'
     return status === 'completed' ? 'Als Nächstes: Entwurf öffnen und bei Bedarf bearbeiten.' : ''
