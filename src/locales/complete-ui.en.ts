@@ -55,6 +55,7 @@ export default {
   'Die Vorlage wird vorbereitet.': 'The template is being prepared.',
   'Die Vorschau liegt im App-Browser. Musik, KI-Kennzeichnung und den finalen Plattform-Schritt bitte dort prüfen.': 'The preview is in the app browser. Please check the music, the AI disclosure and the final step on the platform there.',
   'Du kannst deine Slides hier gestalten und herunterladen. Zum Planen oder Posten öffne Radarez auf deinem Mac.': 'You can design and download your slides here. To schedule or post, open Radarez on your Mac.',
+  'Du kannst die Erstellung fortsetzen.': 'You can continue the creation.',
   'Eigene API-Keys und Kosten': 'Your own API keys and costs',
   'Ein Versand läuft noch oder gehört zu einer anderen Marke.': 'Another post is still being sent or belongs to a different brand.',
   'Entwurf ansehen': 'View draft',
@@ -209,7 +210,6 @@ export default {
   'Rechts': 'Right',
   'Schließe den offenen Dialog oder die laufende Bearbeitung ab, bevor du die Marke wechselst.': 'Close the open dialog or finish what you are editing before you switch brands.',
   'Sobald du einen Beitrag veröffentlichst, siehst du hier das Ergebnis für jeden Kanal.': 'After you publish a post, the result for each channel appears here.',
-  'Status erneut laden oder die Erstellung fortsetzen.': 'Reload the status or continue the creation.',
   'Sticker erstellen': 'Create sticker',
   'TikTok hat den Beitrag angenommen, aber die öffentliche Sichtbarkeit ist noch nicht bestätigt. Prüfe den bestehenden Post über die Adresse in den Details; nicht erneut senden.':
     'TikTok accepted the post, but its public visibility is not confirmed yet. Check the existing post using the address in the details; do not send it again.',

@@ -44,6 +44,7 @@ export function progressState(task: Task, pageSource: ReferencePost | null) {
   const isBlocked = status === 'blocked' || status === 'error'
   const isUnreachable = task.error !== '' && !isBlocked && !isStopped && !isFinished
   const hasFailed = isBlocked || (task.error !== '' && !hasJob)
+  const isStopping = task.active && task.submitting
   const phase = PHASES.find((known) => known === job.phase) ?? 'reference'
   const phaseIndex = PHASES.indexOf(phase)
   const source = reply.source ?? pageSource
@@ -141,7 +142,7 @@ export function progressState(task: Task, pageSource: ReferencePost | null) {
     if (hasFailed) return line(failure())
     if (status === 'needsReview') return isLimitOpen ? null : line('Dein Entwurf ist bereit zum Ansehen.')
     if (status === 'completed') return line('Dein Entwurf ist fertig.')
-    return task.submitting ? line('Auftrag wird gespeichert …') : progress()
+    return task.submitting && !isStopping ? line('Auftrag wird gespeichert …') : progress()
   }
 
   function stepState(index: number): ProgressStep['state'] {
@@ -187,7 +188,8 @@ export function progressState(task: Task, pageSource: ReferencePost | null) {
     if (hasFailed || isUnreachable) {
       if (needsBrowser) return 'Öffne die Vorlage im Recherche-Browser und prüfe, ob alle Bilder laden.'
       if (needsSignIn) return 'KI-Anmeldung erneuern und danach fortsetzen.'
-      return hasJob ? 'Status erneut laden oder die Erstellung fortsetzen.' : ''
+      // Whoever knows what helps has said so.
+      return hasJob && !recovery ? 'Du kannst die Erstellung fortsetzen.' : ''
     }
     if (status === 'needsReview') return 'Als Nächstes: Entwurf öffnen.'
     return status === 'completed' ? 'Als Nächstes: Entwurf öffnen und bei Bedarf bearbeiten.' : ''
@@ -226,7 +228,9 @@ export function progressState(task: Task, pageSource: ReferencePost | null) {
       news(),
       hasJob && (hasFailed || isUnreachable) ? savedLine : null,
       isStopped && job.droppedPictures && steps.includes('continue') ? line(DROPPED_PICTURES) : null,
-      task.active && !isUnreachable ? line('Läuft weiter, auch wenn du die Seite verlässt.') : null,
+      task.active && !isUnreachable && !isStopping
+        ? line('Läuft weiter, auch wenn du die Seite verlässt.')
+        : null,
     ].filter((sentence) => sentence !== null),
     /** What can be done now. */
     can: (step: CreationStep) => steps.includes(step),
