@@ -283,6 +283,13 @@ describe('a publication from the phone', () => {
     // The activity list names the post, and is done with this once it is out.
     const told = { status: 'failed', error: 'Der Entwurf fehlt.', payload: { publicationId: 'p1' } }
     expect(store.list('mobile-command')).toMatchObject([told])
+
+    prepareAndQueue = async () => {
+      throw Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC' })
+    }
+    const error = expect.stringContaining('kein Speicherplatz mehr frei')
+    expect(await publish('r2')).toMatchObject({ status: 507, body: { error } })
+    expect(store.list('mobile-command')).toContainEqual(expect.objectContaining({ requestId: 'r2', error }))
   })
 
   test('is not sent hours later when its computer slept while it was prepared', async () => {

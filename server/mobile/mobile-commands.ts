@@ -4,6 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
 import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
+import { storageProblem } from '../../src/models/core/storage-problem.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { PUBLICATION_MAX_BODY_BYTES } from '../../src/models/publishing/publication-limits.ts'
 import { secretMatches } from '../core/callers.ts'
@@ -180,7 +181,8 @@ export function createMobileCommands({
         desktopConnected: isDesktopConnected(),
         assertOpen: stillPreparing,
       })
-    } catch (error) {
+    } catch (cause) {
+      const error = storageProblem(cause) ?? cause
       endPreparation(command.id, messageOf(error))
       throw error
     }
