@@ -10,6 +10,7 @@ import {
   preselectedRepublishChannels,
   republishAvailability,
   sendRequest,
+  unclearChannels,
   validateResumedPublication,
 } from './publication-recovery.ts'
 
@@ -109,6 +110,19 @@ test('YouTube gets the same slides a second time as little as the others, whatev
   expect(taken('waiting-social')).toEqual([])
   expect(taken('processing', { youtubeChannelId: 'UC2' })).toEqual([])
   expect(taken('processing', { drawnHash: 'other' })).toEqual([])
+})
+
+test('whoever wants to post slides anew is told where nobody knows whether they have arrived', () => {
+  const drawn = { draftId: 'd', drawnHash: 'h', accountTargets: {}, youtubeChannelId: 'UC1' }
+  const shorts = (...statuses: string[]) =>
+    statuses.map((status, index) =>
+      aPublication({
+        ...{ id: `p${index}`, draftId: 'd', drawnHash: 'h', youtubeChannelId: 'UC1' },
+        youtube: { status, ...(status === 'published' ? { providerVideoId: 'v' } : {}) },
+      }),
+    )
+  expect(unclearChannels(drawn, shorts('upload-ambiguous'))).toEqual(['youtube'])
+  expect(unclearChannels(drawn, shorts('upload-ambiguous', 'published'))).toEqual([])
 })
 
 test('slides that went out before their account was renamed are told under its earlier name', () => {

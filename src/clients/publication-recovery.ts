@@ -227,6 +227,14 @@ export function channelsWithSlides(drawn: DrawnSlides, posts: readonly ListedPub
   return shortWithSlides(drawn, posts) ? [...taken, 'youtube'] : taken
 }
 
+/** Those of them that may lack the slides: of no post that shows them is it known. */
+export function unclearChannels(drawn: DrawnSlides, posts: readonly ListedPublication[]): string[] {
+  return channelsWithSlides(drawn, posts).filter((channel) => {
+    const states = postsWith(drawn, posts).map((post) => postState({ ...post, trashedAt: null }, channel))
+    return states.filter(isOut).every((state) => state === 'unknown' || state === 'manual')
+  })
+}
+
 /**
  * The names under which logins have posted slides that look so. Each may be the account's own of before, or that of
  * another one: only its owner knows.

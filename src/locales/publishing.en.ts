@@ -24,6 +24,7 @@ const texts: Readonly<Record<string, string>> = {
   'Andere Kanäle wählen': 'Choose other channels',
   'YouTube hatte dieses Video schon. Es wurde nicht noch einmal hochgeladen.': 'YouTube already had this video. It was not uploaded again.',
   '{platform} hat diese Slides schon': '{platform} already has these slides',
+  '{platform} hat diese Slides vielleicht schon. Fehlen sie dort, wähle bei diesem Beitrag „Erneut senden / auf weiterem Kanal“.': '{platform} may already have these slides. If they’re missing there, choose “Send again / on another channel” for that post.',
   '{platform} hat diese Slides schon von @{handle}': '{platform} already has these slides from @{handle}',
   '{platform} hat diese Slides schon. Hast du den Beitrag dort gelöscht, dann hol ihn im Versandverlauf aus dem Papierkorb und drücke „Dort gelöscht“.': '{platform} already has these slides. If you deleted that post, restore it from the trash in the send history and press “Deleted there”.',
   'Entwurf gelöscht': 'Draft deleted',

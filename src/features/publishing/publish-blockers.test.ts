@@ -31,6 +31,7 @@ const nothingMissing: PublishBlockersInput = {
   further: NOTHING_FURTHER,
   withSlides: [],
   inTrash: [],
+  unclear: [],
   earlierNames: {},
   youtubeAccount: { channelId: '', connected: false },
   videoRequired: false,

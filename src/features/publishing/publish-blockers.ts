@@ -221,6 +221,8 @@ export interface PublishBlockersInput extends CopyFields {
   withSlides: readonly string[]
   /** Those of them whose post lies in the trash, where nobody can say that it is gone from its channel. */
   inTrash: readonly string[]
+  /** Those of them where nobody knows whether their post has arrived. */
+  unclear: readonly string[]
   /** By channel, the name under which the same login has posted them. */
   earlierNames: Readonly<Record<string, string>>
   videoRequired: boolean
@@ -241,6 +243,9 @@ export interface PublishBlockersInput extends CopyFields {
 
 const POSTED_IN_TRASH =
   '{platform} hat diese Slides schon. Hast du den Beitrag dort gelöscht, dann hol ihn im Versandverlauf aus dem Papierkorb und drücke „Dort gelöscht“.'
+
+const MAY_BE_POSTED =
+  '{platform} hat diese Slides vielleicht schon. Fehlen sie dort, wähle bei diesem Beitrag „Erneut senden / auf weiterem Kanal“.'
 
 /** What a Short's description holds besides the text: its mark, and the credit for its music. */
 const SHORT_DESCRIPTION_EXTRAS = 400
@@ -288,7 +293,9 @@ export function publishBlockers(input: PublishBlockersInput): ChecklistRow[] {
     if (!(channel === 'youtube' ? youtube : channels.includes(channel))) continue
     // Of a Short, YouTube itself is asked.
     const isInTrash = channel !== 'youtube' && input.inTrash.includes(channel)
-    add(`posted-${channel}`, isInTrash ? POSTED_IN_TRASH : '{platform} hat diese Slides schon', {
+    const isUnclear = input.unclear.includes(channel)
+    const label = isUnclear ? MAY_BE_POSTED : '{platform} hat diese Slides schon'
+    add(`posted-${channel}`, isInTrash ? POSTED_IN_TRASH : label, {
       values: { platform: platformName(channel) },
       fix: { kind: 'deselect', channel },
     })

@@ -7,6 +7,7 @@ import {
   channelsWithSlides,
   earlierNames,
   shortWithSlides,
+  unclearChannels,
 } from '../../clients/publication-recovery.ts'
 import { useSettledValue } from '../../clients/use-settled-value.ts'
 import type { AccountPlatform, AccountProfile } from '../../models/bridge/account-types.ts'
@@ -448,6 +449,7 @@ export function useCompose(options: ComposeOptions): Compose {
       // A post whose answer got lost may be out already, and stands in its own way otherwise.
       withSlides: busy ? [] : withSlides,
       inTrash: withSlides.filter((channel) => !outsideTrash.includes(channel)),
+      unclear: unclearChannels(drawn, history.publications),
       earlierNames: busy ? {} : earlierNames(drawn, history.publications),
       videoRequired: video.isRequired && !video.isChecking,
       hasVideoStudio: !runsOnPhone(),
