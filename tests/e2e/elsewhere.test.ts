@@ -301,6 +301,42 @@ test('new texts for a slideshow that was written on since arrive after a reload,
   await page.close()
 })
 
+test('a shorter text, and pictures for a slide and its copy, each reach their own slide after a reload', async () => {
+  const id = await saveDraft('Hagel')
+  const draft = await stored(id)
+  const slides = draft.slides.map((slide: object) => ({ ...slide, imagePrompt: 'A cup on a window sill' }))
+  await service.request('/api/drafts', { body: { ...draft, slides } })
+  const { page } = await openPage(service.url)
+  const { promise: made, resolve: finish } = Promise.withResolvers<void>()
+  const asked: string[] = []
+  await page.route(/text-assist|slide-image/, async (route) => {
+    const name = route.request().headers()['x-radarez-request']!
+    if (!asked.includes(name)) asked.push(name)
+    await made
+    const url = `/media/picture-${asked.indexOf(name)}.png`
+    await route.fulfill({ json: { options: ['Kurz'], url } }).catch(() => {})
+  })
+  await page.getByRole('button', { name: 'Posts', exact: true }).click()
+  await page.getByRole('button', { name: /Hagel/ }).first().click()
+  await chooseText(page, 'Heading')
+  await page.getByRole('button', { name: 'Shorter' }).click()
+  await page.locator('.inspector').getByRole('button', { name: 'Image', exact: true }).click()
+  await page.getByRole('button', { name: 'Create new' }).click()
+  for (const place of [2, 3]) {
+    await page.getByRole('button', { name: `Edit slide ${place}` }).click()
+    await page.getByRole('button', { name: 'Create image' }).click()
+    await expect.poll(() => asked.length).toBe(place)
+  }
+  await page.reload()
+  await page.getByRole('button', { name: 'Edit slide 2' }).waitFor()
+  finish()
+  await expect
+    .poll(async () => (await stored(id)).slides)
+    .toMatchObject([{ title: 'Kurz' }, { image: '/media/picture-1.png' }, { image: '/media/picture-2.png' }])
+  expect(asked.length).toBe(3)
+  await page.close()
+})
+
 test('while new texts are on their way, no others are paid for, also by whoever comes back to their slideshow', async () => {
   const id = await saveDraft('Sonne')
   await saveDraft('Mond')

@@ -187,6 +187,8 @@ export interface EditorCommands {
 
   /** Lets AI rewrite one text of a slide; one at a time. */
   assist(role: TextRole, action: TextAssist, slideIndex?: number, id?: string): Promise<void>
+  /** Waits for the texts that were asked for before the page was loaded anew. */
+  takeUpAssists(): void
 
   /** What the design check proposes. */
   applyFix(...fix: CheckedFix): void

@@ -60,6 +60,8 @@ interface Order extends JsonRecord {
   /** What the slides held then, by which its slide is known although it was edited since. */
   slides: Pick<Slide, 'title' | 'body' | 'image'>[]
   place: number
+  /** Where the slide stood when it was first asked for: a copy of the slide may ask in the same words. */
+  askedAt: number
   prompt: string
   page: string
 }
@@ -69,8 +71,8 @@ const THIS_PAGE = randomUuid()
 interface PictureOrder {
   editor: EditorContext
   prompt: string
-  /** Only one that was ordered before. */
-  takesUp?: boolean
+  /** Only one that was ordered before, and where its slide stood then. */
+  takesUp?: { askedAt: number }
 }
 
 /** Has a picture made for a slide, which gets it wherever it is by then. Answers with the slide's place. */
@@ -89,7 +91,10 @@ export async function orderPicture(
     throw new AppError('Das Bild dieser Slide entsteht gerade.')
   const orders = ordersOf(activeWorkspaceId())
   const held = slides.map(({ title, body, image }) => ({ title, body, image }))
-  const order = draftId ? { id: randomUuid(), draftId, slides: held, place, prompt, page: THIS_PAGE } : null
+  const { askedAt } = takesUp ?? { askedAt: place }
+  const order = draftId
+    ? { id: randomUuid(), draftId, slides: held, place, askedAt, prompt, page: THIS_PAGE }
+    : null
   if (order) orders.keep(order)
   if (key !== undefined) {
     orderedPictures.set(slideKeys, key, { image: asked.image })
@@ -98,7 +103,8 @@ export async function orderPicture(
   try {
     const image = await makePicture(prompt, {
       draftId,
-      takesUp,
+      askedAt,
+      takesUp: takesUp !== undefined,
       place: { draftId, slide: place, says: mainWords(asked, slides) },
     })
     let index = -1
@@ -131,17 +137,21 @@ export function tellWithoutPicture(
 }
 
 interface PictureWish {
-  /** A copy of the slideshow may ask for a picture in the same words: it gets one of its own. */
+  /** A copy of the slideshow, or of the slide, may ask for a picture in the same words: it gets one of its own. */
   draftId: string | null
+  askedAt: number
   takesUp?: boolean
   /** By which the service knows that another device has just ordered the same, and what the picture is for. */
   place?: { draftId: string | null; slide: number; says: SlideWords }
 }
 
-async function makePicture(prompt: string, { draftId, takesUp, place }: PictureWish): Promise<string> {
+async function makePicture(
+  prompt: string,
+  { draftId, askedAt, takesUp, place }: PictureWish,
+): Promise<string> {
   // A phone that sleeps while it is made loses the connection, not the picture. How long that may take, the service knows.
   const road = { failure: FAILURE, fetchImpl: lastingFetch, mostTries: PATIENT_TRIES }
-  const options = { ...road, takesUp, wish: { prompt, draftId } }
+  const options = { ...road, takesUp, wish: { prompt, draftId, askedAt } }
   const { url } = await askOnce<{ url?: string }>('agent/slide-image', { prompt, ...place }, options)
   if (!url) throw new AppError(FAILURE)
   return url
@@ -162,13 +172,15 @@ export function takeUpPictures(deck: OpenDeck, editor: EditorContext): void {
   for (const order of orders.read().filter(isLeft)) {
     const slides = deck.slides()
     const index = placeOf(order, slides)
-    const { prompt } = order
+    const { prompt, askedAt } = order
     orders.drop(order)
     const slide = slides[index]
     const key = slide && editor.slideKeys.follow(slides)[index]
     const work = slide
-      ? orderPicture(deck, slide, { editor, prompt, takesUp: true })
-      : makePicture(prompt, { draftId: editor.draftId, takesUp: true }).then(() => showFailure(KEPT, null))
+      ? orderPicture(deck, slide, { editor, prompt, takesUp: { askedAt } })
+      : makePicture(prompt, { draftId: editor.draftId, askedAt, takesUp: true }).then(() =>
+          showFailure(KEPT, null),
+        )
     work.catch((error) => tellWithoutPicture(error, { slideKeys: editor.slideKeys, key, isSeen: false }))
   }
 }

@@ -220,7 +220,10 @@ export function useEditorOf(
   }, [context, commands])
   const { selectedId: chosenId, multi: chosenIds } = state
   useEffect(() => commands.dropStrayText([chosenId, ...chosenIds]), [chosenId, chosenIds, commands])
-  useEffect(() => takeUpPictures(deck, context), [deck, context])
+  useEffect(() => {
+    takeUpPictures(deck, context)
+    commands.takeUpAssists()
+  }, [deck, context, commands])
   usePageWish('studio', (wish) => {
     const wanted = 'publishDraft' in wish ? wish.publishDraft : wish.stickersFor
     if (wanted !== null && wanted !== draftId) return false
