@@ -657,6 +657,7 @@ test.each([
   ...[
     ['answers that take too long', 'AI_TIMEOUT'],
     ['answers in plain words', 'AI_NO_JSON'],
+    ['answers that are cut short', 'AI_PROVIDER_RESPONSE'],
   ].map(([what, code]) => ({
     what,
     error: new AppError('Nein.', { code, details: { recovery: 'retry' } }),
