@@ -145,6 +145,7 @@ export function createApprovals({
             channels: consent.channels,
           },
           autopilotRun: publicOutcome(run),
+          notice: run.notice ?? null,
         },
       ]
     })

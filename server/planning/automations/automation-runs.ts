@@ -232,8 +232,9 @@ export function createRuns({ store, now }: RunsOptions) {
       const { code, recovery } = failure
       // Whoever asked for the draft is there, and hears at once what helps.
       const isAsked = run.trigger === 'manual' || run.isWanted
-      // ChatGPT has codes of its own for what passes. A creation that was cut off goes on with all that it has.
-      const mayPass = code === 'creation-blocked' || code.startsWith('CHATGPT_')
+      // AIs have codes of their own for what passes. A creation that was cut off goes on with all that it has.
+      const mayPass =
+        ['creation-blocked', 'AI_PROVIDER_RESPONSE'].includes(code) || code.startsWith('CHATGPT_')
       const goesOn = mayPass && recovery === 'retry' && !isAsked && !isForOwner(run)
       const mayRetry = (goesOn || TRANSIENT_CODES.includes(code)) && run.attempts < MAX_ATTEMPTS
       const after = (ms: number) => new Date(now() + ms).toISOString()

@@ -657,6 +657,7 @@ test.each([
   ...[
     ['answers that take too long', 'AI_TIMEOUT'],
     ['answers in plain words', 'AI_NO_JSON'],
+    ['answers that are cut short', 'AI_PROVIDER_RESPONSE'],
   ].map(([what, code]) => ({
     what,
     error: new AppError('Nein.', { code, details: { recovery: 'retry' } }),
@@ -1676,7 +1677,8 @@ test('a draft with photos of a template, as those that its owner had chosen are 
   server.schedulePass()
   await server.processPass()
   expect((await ask('GET', '/autopilot?runner=a')).body.items).toEqual([])
-  expect((await ask('GET', '/approvals')).body.approvals).toMatchObject([{ delivery: 'approval' }])
+  const notice = { code: 'collection-empty' }
+  expect((await ask('GET', '/approvals')).body.approvals).toMatchObject([{ delivery: 'approval', notice }])
   // They count on its posts, so every page says it.
   expect(server.heldUp(runsOf()[0]!)).toMatchObject({ key: 'Sammlung war leer, Startfotos verwendet' })
   saveAutomation({ delivery: 'approval', images: 'collection', collections })

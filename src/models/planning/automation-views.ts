@@ -7,6 +7,7 @@ import type {
   AutomationSchedule,
   AutopilotConsent,
   AutopilotRecord,
+  RunNotice,
   RunState,
 } from './automation.ts'
 
@@ -35,6 +36,8 @@ export interface ApprovalItem {
   delivery: 'approval' | 'autopilot'
   autopilot: Omit<AutopilotConsent, 'accounts'> | null
   autopilotRun: PublicOutcome | null
+  /** What went another way than its automation asks for, such as its photos. */
+  notice?: RunNotice | null
 }
 
 /** What its automation means for a draft that nobody has planned or published yet. */

@@ -20,6 +20,7 @@ import type { ListedPublication } from '../../models/publishing/listed-publicati
 import { type PostStep, postSteps, renewal } from '../../models/publishing/post-steps.ts'
 import { publicationStatus, troubledChannels } from '../../models/status/publication-status.ts'
 import { AutopilotConsentDialog } from './automations/AutopilotConsentDialog.tsx'
+import { NOTICE_TEXT } from './automations/automation-flow.ts'
 import { autopilotAvailable } from './automations/shared-pieces.tsx'
 import { PlanThumb } from './PlanThumb.tsx'
 import { PostChannels } from './PostChannels.tsx'
@@ -86,6 +87,7 @@ function ApprovalRow({ approval, plan, onDiscard, onReviewApproval }: ApprovalRo
   const [asksForConsent, setAsksForConsent] = useState(false)
   const { draftId, title, slide, language, automationName, slotAt, trigger, overdue, channels } = approval
   const { reason } = approvalProgress(approval)
+  const notice = NOTICE_TEXT[approval.notice?.code ?? '']
   // Both take the program that posts.
   const remedy = reason && autopilotAvailable() ? autopilotRemedy(approval.autopilotRun) : null
   const obstacle = useActivityCenter()?.trashObstacle(draftId)
@@ -95,7 +97,13 @@ function ApprovalRow({ approval, plan, onDiscard, onReviewApproval }: ApprovalRo
     <Row
       picture={<PlanThumb slide={slide} title={title} language={language} />}
       title={title || t('Beitrag')}
-      line={[automationName, when, reason && t(reason.key, reason.values), reason?.detail && t(reason.detail)]
+      line={[
+        automationName,
+        when,
+        notice && t(notice),
+        reason && t(reason.key, reason.values),
+        reason?.detail && t(reason.detail),
+      ]
         .filter(Boolean)
         .join(' · ')}
       channels={channels}
