@@ -104,6 +104,19 @@ test('only what is saved is built', async () => {
   expect(storedTitles()).toEqual(['First', 'Two', 'Three'])
 })
 
+test('why a press did nothing stays said while another window writes', async () => {
+  const { service, session, titles } = openStoryboard()
+  const base = session.getState().cards
+  service.refuse = true
+  await session.build()
+  service.refuse = false
+  const slides = base.map((each) => (each.id === 'b' ? { ...each, title: 'Elsewhere' } : each))
+  await fetch(new URL('http://phone/api/storyboards/board'), { body: JSON.stringify({ slides, base }) })
+  await session.follow()
+  expect(titles()).toEqual(['One', 'Elsewhere', 'Three'])
+  expect(session.getState().error).toBe('Der Speicher ist voll.')
+})
+
 test('one press builds it, though its answer gets lost on the way to a phone', async () => {
   const { service, session, onBuild } = openStoryboard()
   service.losesApproval = true

@@ -298,7 +298,9 @@ export function createStoryboardSession({
     if (!stored || running || state.busy || state.record !== record) return
     if (stored.updatedAt === record.updatedAt) return
     take(stored, record.slides)
-    update({ error: endingOf(state) })
+    const ending = endingOf(state)
+    // Whatever else stands there isn't settled by what another window writes.
+    if (ending || Object.values(ENDINGS).includes(state.error)) update({ error: ending })
   }
 
   /** Never more than what is on the screen. */
