@@ -117,14 +117,13 @@ export function createAiCommands(
     },
     takeUpAssists() {
       const { draftId } = host.props().editor
+      const slides = deck.slides()
       for (const wish of wishesLeftAlone<AssistWish>(PATH)) {
-        if (wish.draftId !== draftId) continue
         const { kind, text, slideIndex } = wish
         const isAsked = (slide: Slide | undefined) => plainText(slide?.[kind]) === text
-        const slides = deck.slides()
         const place = isAsked(slides[slideIndex]) ? slideIndex : slides.findIndex(isAsked)
-        // Whoever went on writing keeps their own words.
-        if (place < 0) leaveWish(PATH, wish)
+        // Whoever went on writing keeps their own words, and another slideshow may be opened, or be planned, much later.
+        if (wish.draftId !== draftId || place < 0) leaveWish(PATH, wish)
         else void write(place, `${kind}:${wish.action}`, wish, true)
       }
     },
