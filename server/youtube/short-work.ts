@@ -203,7 +203,11 @@ export function createShortWork(parts: ShortWorkParts) {
     // Found on its channel only now. The next look settles the rest.
     if (providerVideoId && result.publicationId !== publicationId) {
       const arrived = { status: 'uploaded', providerVideoId, uploadedAt: now() } as const
-      await keep(result.publicationId, arrived, 'upload-ambiguous')
+      const isSame = (other: WorkRecord) =>
+        [other.publicationId, other.uploadedFor].includes(result.publicationId)
+      for (const other of records.all().filter(isSame)) {
+        await keep(other.publicationId, arrived, 'upload-ambiguous')
+      }
     }
     if (isPending) readBackSoon()
   }

@@ -827,8 +827,12 @@ test('two posts with the same film follow its one upload, and both end when its 
   }
   // Perhaps YouTube merely doesn't list it yet.
   expect(await states()).toEqual(['processing', 'processing'])
-  minutes = 11
-  await expect.poll(states).toEqual(['failed', 'failed'])
+  // A look from before it was deleted may still come back.
+  const later = () => {
+    minutes += 11
+    return states()
+  }
+  await expect.poll(later).toEqual(['failed', 'failed'])
   for (const { id } of [first, second]) {
     const { youtubeDeletionReport } = room.store.get<StoredPublication>('publication', id) ?? {}
     expect(youtubeDeletionReport).toMatchObject({ providerVideoId: youtube.videos[0]?.id })
@@ -1008,8 +1012,10 @@ test('a Short that arrived just as the service was killed is found on its channe
 test.each([
   { name: 'sent again', isRepeated: true },
   { name: 'posted with other texts', isRepeated: false },
-  { name: 'posted with other texts while YouTube lists nothing', isRepeated: false, isLate: true },
-])('a Short that arrived unheard and is $name doesn’t appear twice', async ({ isRepeated, isLate }) => {
+  { name: 'posted anew while YouTube lists nothing', isRepeated: false, isLate: true },
+  { name: 'posted anew meanwhile and again', isRepeated: false, isLate: true, isThird: true },
+])('a Short that arrived unheard and is $name doesn’t appear twice', async (how) => {
+  const { isRepeated, isLate, isThird } = how
   let days = 0
   const now = () => new Date(Date.now() + days * 86_400_000).toISOString()
   const { publication: first, ...left } = await killedOnArrival(now, () => (days = 10))
@@ -1029,7 +1035,15 @@ test.each([
   if (isLate) {
     await expect.poll(both).toEqual(['upload-ambiguous', 'upload-ambiguous'])
     youtube.treatment.mood = () => undefined
-    days = 11
+    if (!isThird) days = 11
+  }
+  if (isThird) {
+    // It is found for all three.
+    const again = { republishOf: second.id, republishRequestId: 'again' }
+    const third = next.publication({ imageHashes: ['one', 'two'], ...again })
+    await next.workflow.enqueue(third.id)
+    release(next, third, now)
+    await expect.poll(() => statusOf(next, third)).toBe('published')
   }
   await expect.poll(() => next.workflow.pump().then(both)).toEqual(['published', 'published'])
   expect(next.workflow.status(second.id)).toMatchObject({
