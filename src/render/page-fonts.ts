@@ -41,6 +41,8 @@ function isPageContext(ctx: MeasureContext): boolean {
 }
 
 function isFontReady(weight: number | string, family: string): boolean {
+  // Fonts that the page doesn't know count as loaded.
+  declareFonts()
   try {
     return document.fonts.check(`${weight} 16px ${family}`)
   } catch {
@@ -102,7 +104,6 @@ export async function loadTypographyFonts(
 /** Whether texts in these fonts are measured as they will be drawn. */
 export function areFontsReady(typographies: readonly Pick<Typography, 'family' | 'weight'>[]): boolean {
   if (typeof document === 'undefined' || !document.fonts) return true
-  declareFonts()
   return typographies.every(({ family, weight }) => isFontReady(weight, family))
 }
 
