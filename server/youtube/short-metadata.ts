@@ -59,7 +59,7 @@ export function youtubeDescription(
 
 /** What YouTube is told of a Short. The music is that of the rendered video. */
 export function shortMetadata(publication: StoredPublication, music: unknown): JsonRecord {
-  const { id, republishOf, republishRequestId } = publication
+  const { id, republishOf, republishRequestId, createdAt } = publication
   const { language, slides, mediaDisclosure } = publication.manifest
   const brand = ownBrandName(publication.manifest.brand)
   return {
@@ -69,6 +69,6 @@ export function shortMetadata(publication: StoredPublication, music: unknown): J
     language: writtenLanguage(recordsOf(slides), normalizeContentLanguage(language) ?? 'de'),
     containsSyntheticMedia: (mediaDisclosure as JsonRecord | undefined)?.containsSyntheticMedia === true,
     source: 'dividaro',
-    ...(republishOf && republishRequestId ? { republishOf, republishRequestId } : {}),
+    ...(republishOf && republishRequestId ? { republishOf, republishRequestId, repeatedAt: createdAt } : {}),
   }
 }

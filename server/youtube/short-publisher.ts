@@ -46,6 +46,8 @@ export interface UploadClaim {
   /** True from right before the upload session is asked for. Claims of earlier versions don't tell. */
   uploadBegun?: boolean
   providerVideoId?: string
+  /** When its channel showed the video, whose upload had broken off before YouTube named it. */
+  foundAt?: string
   /** The video as YouTube described it last. */
   provider?: JsonRecord
   error?: string | null
@@ -87,6 +89,8 @@ export interface PublishInput {
   /** Both name a repetition that the person asked for. */
   republishOf?: string
   republishRequestId?: string
+  /** When they asked. */
+  repeatedAt?: string
 }
 
 interface PublisherOptions {
@@ -256,6 +260,7 @@ export function createYoutubeShortPublisher({
   async function findUnheard({ publicationId, channelId, workspaceId }: UploadClaim) {
     const { token, uploads } = await checkChannel(accountResolver(channelId, { workspaceId }))
     const videoId = await findUploaded(publicationId, uploads, token)
+    if (videoId) update(publicationId, { foundAt: now() })
     return videoId ? { videoId, token } : null
   }
 
@@ -359,8 +364,12 @@ export function createYoutubeShortPublisher({
   }
 
   /** Whoever sends an unclear Short again found none on YouTube, which may show it only since. */
-  async function foundSince({ republishOf, republishRequestId }: PublishInput, claim: UploadClaim) {
+  async function foundSince(input: PublishInput, claim: UploadClaim) {
+    const { republishOf, republishRequestId, repeatedAt } = input
     if (!republishOf || !republishRequestId || claimOf(claim.publicationId)) return null
+    // The next look may have found it while its repetition waited or was made.
+    const wasUnheard = (other: UploadClaim) =>
+      isUnheard(other) || Boolean(repeatedAt && other.foundAt && other.foundAt > repeatedAt)
     // What took over the outcome of another upload has no claim of its own.
     const isRepeated = claimOf(republishOf)
       ? isOwn(republishOf)
@@ -369,7 +378,7 @@ export function createYoutubeShortPublisher({
       .read()
       .records.find(
         (other) =>
-          isUnheard(other) &&
+          wasUnheard(other) &&
           isRepeated(other) &&
           other.channelId === claim.channelId &&
           other.workspaceId === claim.workspaceId,

@@ -1011,11 +1011,12 @@ test('a Short that arrived just as the service was killed is found on its channe
 
 test.each([
   { name: 'sent again', isRepeated: true },
+  { name: 'sent again and found before that leaves', isRepeated: true, isFoundFirst: true },
   { name: 'posted with other texts', isRepeated: false },
   { name: 'posted anew while YouTube lists nothing', isRepeated: false, isLate: true },
   { name: 'posted anew meanwhile and again', isRepeated: false, isLate: true, isThird: true },
 ])('a Short that arrived unheard and is $name doesn’t appear twice', async (how) => {
-  const { isRepeated, isLate, isThird } = how
+  const { isRepeated, isFoundFirst, isLate, isThird } = how
   let days = 0
   const now = () => new Date(Date.now() + days * 86_400_000).toISOString()
   const { publication: first, ...left } = await killedOnArrival(now, () => (days = 10))
@@ -1029,6 +1030,10 @@ test.each([
   if (!isLate) youtube.treatment.mood = () => undefined
   const repeats = isRepeated ? { republishOf: first.id, republishRequestId: 'again' } : {}
   const second = next.publication({ imageHashes: ['one', 'two'], ...repeats })
+  if (isFoundFirst) {
+    days = 11
+    await expect.poll(() => next.workflow.pump().then(() => statusOf(next, first))).toBe('published')
+  }
   await next.workflow.enqueue(second.id)
   release(next, second, now)
   const both = () => [first, second].map((each) => statusOf(next, each))

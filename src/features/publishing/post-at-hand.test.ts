@@ -205,6 +205,21 @@ test('a corrected slideshow whose post was deleted and sent to another account h
   expect(channelsBegun({ post: again }, [again, first])).toEqual([])
 })
 
+test('what was planned to be sent again on one channel gets its new version there alone', () => {
+  const facts = { draftId: 'deck', isEarlierVersion: true }
+  const channels = { tiktok: refused, instagram: refused }
+  const first = {
+    ...facts,
+    id: 'first',
+    status: 'blocked',
+    createdAt: noon,
+    startedAt: noon,
+    channels,
+  } as const
+  const again = { ...edited, createdAt: evening, republishOf: 'first' }
+  expect(channelsBegun({ post: again }, [again, first])).toEqual(['tiktok'])
+})
+
 const asked = { draftId: 'deck', planAt: null, renews: null, isAside: () => false }
 const planned: ListedPublication = { ...edited, slideshow: undefined, createdAt: '2027-01-04T12:00:00.000Z' }
 const waits = { ...planned, slideshow: 'edited' } as const

@@ -167,6 +167,8 @@ export function shownNext(
   return isReplaced(present) ? own : news
 }
 
+const isWaiting = ({ status }: ListedPublication) => status === 'ready' || status === 'scheduled'
+
 /**
  * The post that the next one is begun from, and those that it repeats: what was sent again on some channels is out there,
  * and the earlier one may still lack the others.
@@ -175,7 +177,8 @@ function withRepeated(
   post: ListedPublication,
   publications: readonly ListedPublication[],
 ): ListedPublication[] {
-  const sourceId = post.republishOf ?? post.recreateOf
+  // One that still waits has the channels that were chosen for it.
+  const sourceId = isWaiting(post) ? undefined : (post.republishOf ?? post.recreateOf)
   const source = publications.find(({ id, trashedAt }) => id === sourceId && !trashedAt)
   return source ? [post, ...withRepeated(source, publications)] : [post]
 }
