@@ -229,7 +229,10 @@ export async function runAgentActions(
       if (isForOtherChannels(action)) {
         throw new AppError('Automationen posten nur auf TikTok, Instagram und YouTube.')
       }
-      if (isForGoneSlides(asNow(action))) throw changedMeanwhile()
+      if (isForGoneSlides(asNow(action))) {
+        const isMissing = results.some((each) => !each.ok && each.type === 'editor.addSlide')
+        throw isMissing ? new AppError('Die neue Slide dafür fehlt.') : changedMeanwhile()
+      }
       // What its question would say may be out of reach, too.
       again = { action, brand, slideshow: openSlideshow() ?? meant, slideKeys: numbered }
       const mayRun = isAgreed || (await isAllowed({ type, args }))
@@ -285,6 +288,7 @@ export async function runAgentActions(
         'Tausche das Bild im Editor gegen ein Foto der Vorlage, von Pinterest oder ein eigenes – der Text bleibt.'
       const detail = ui.t(message || 'Das hat nicht geklappt.')
       const recovery = recoveryOf(error) ?? (isUnreachable(error) ? 'retry' : null)
+      if (type === 'editor.addSlide') numbered = withAddedSlide(numbered, [], [], args.position)
       // Its numbers count a slide that there is not.
       const isMiscounted =
         type.startsWith('editor.') && results.some((each) => !each.ok && each.type === 'editor.addSlide')
