@@ -289,14 +289,18 @@ export async function runAgentActions(
       const detail = ui.t(message || 'Das hat nicht geklappt.')
       const recovery = recoveryOf(error) ?? (isUnreachable(error) ? 'retry' : null)
       if (type === 'editor.addSlide') numbered = withAddedSlide(numbered, [], [], args.position)
-      // Its numbers count a slide that there is not.
-      const isMiscounted =
-        type.startsWith('editor.') && results.some((each) => !each.ok && each.type === 'editor.addSlide')
+      const isForMissing = isForGoneSlides(
+        withPresentNumbers(
+          action,
+          numbered,
+          numbered.filter((key) => key > 0),
+        ),
+      )
       ui.step(index, {
         state: 'failed',
         detail: isLimit ? `${detail} ${ui.t(hint)}` : detail,
         recovery,
-        again: recovery && !isMiscounted ? again : undefined,
+        again: recovery && !isForMissing ? again : undefined,
       })
       results.push({ type, ok: false, error: message, ...(isLimit ? { code: 'image-limit' } : {}) })
     }
