@@ -211,6 +211,8 @@ export async function runAgentActions(
     if (isLeft) throw new AppError(ANOTHER_SLIDESHOW, { details: { recovery: 'retry' } })
     // Models also name one that they were told of.
     if (args.draftId && appSurface().isAnother(args.draftId)) throw new AppError(ANOTHER_SLIDESHOW)
+    // Else its question would be answered for nothing.
+    if (type.startsWith('editor.')) editorSurface()
   }
   for (const [index, action] of actions.entries()) {
     const { type, args } = action
