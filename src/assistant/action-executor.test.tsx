@@ -462,6 +462,26 @@ test('what counts on a new slide is not tried again without it: it would land on
   expect(offered).toEqual([true, true, false])
 })
 
+test('after a new slide that could not be added, the others are still the ones that were meant', async () => {
+  applied.mockImplementation((type) => {
+    if (type === 'editor.addSlide') throw new AppError('Mehr als 35 Slides gehen nicht.')
+    return {}
+  })
+  const results = await run(
+    [
+      ['editor.addSlide', { position: 2, title: 'Neu' }],
+      ['editor.replaceImage', { slide: 2, prompt: 'Ein See' }],
+      ['editor.setTexts', { changes: [{ slide: 3, title: 'Anders' }] }],
+    ],
+    () => true,
+  )
+  expect(results).toMatchObject([{ ok: false }, { ok: false }, { ok: true }])
+  expect(applied.mock.calls.map(([type, args]) => [type, args.changes])).toEqual([
+    ['editor.addSlide', undefined],
+    ['editor.setTexts', [{ slide: 2, title: 'Anders' }]],
+  ])
+})
+
 test('a run goes on in the slideshow that it made, once that is open', async () => {
   const app = {
     snapshot: () => ({ draft: { slides }, brand: {} }),

@@ -211,6 +211,8 @@ export async function runAgentActions(
     if (isLeft) throw new AppError(ANOTHER_SLIDESHOW, { details: { recovery: 'retry' } })
     // Models also name one that they were told of.
     if (args.draftId && appSurface().isAnother(args.draftId)) throw new AppError(ANOTHER_SLIDESHOW)
+    // Else its question would be answered for nothing.
+    if (type.startsWith('editor.')) editorSurface()
   }
   for (const [index, action] of actions.entries()) {
     const { type, args } = action
@@ -229,7 +231,10 @@ export async function runAgentActions(
       if (isForOtherChannels(action)) {
         throw new AppError('Automationen posten nur auf TikTok, Instagram und YouTube.')
       }
-      if (isForGoneSlides(asNow(action))) throw changedMeanwhile()
+      if (isForGoneSlides(asNow(action))) {
+        const isMissing = results.some((each) => !each.ok && each.type === 'editor.addSlide')
+        throw isMissing ? new AppError('Die neue Slide dafür fehlt.') : changedMeanwhile()
+      }
       // What its question would say may be out of reach, too.
       again = { action, brand, slideshow: openSlideshow() ?? meant, slideKeys: numbered }
       const mayRun = isAgreed || (await isAllowed({ type, args }))
@@ -285,14 +290,19 @@ export async function runAgentActions(
         'Tausche das Bild im Editor gegen ein Foto der Vorlage, von Pinterest oder ein eigenes – der Text bleibt.'
       const detail = ui.t(message || 'Das hat nicht geklappt.')
       const recovery = recoveryOf(error) ?? (isUnreachable(error) ? 'retry' : null)
-      // Its numbers count a slide that there is not.
-      const isMiscounted =
-        type.startsWith('editor.') && results.some((each) => !each.ok && each.type === 'editor.addSlide')
+      if (type === 'editor.addSlide') numbered = withAddedSlide(numbered, [], [], args.position)
+      const isForMissing = isForGoneSlides(
+        withPresentNumbers(
+          action,
+          numbered,
+          numbered.filter((key) => key > 0),
+        ),
+      )
       ui.step(index, {
         state: 'failed',
         detail: isLimit ? `${detail} ${ui.t(hint)}` : detail,
         recovery,
-        again: recovery && !isMiscounted ? again : undefined,
+        again: recovery && !isForMissing ? again : undefined,
       })
       results.push({ type, ok: false, error: message, ...(isLimit ? { code: 'image-limit' } : {}) })
     }

@@ -21,6 +21,7 @@ import type { ActionContext } from './action-executor.ts'
 import type { ActionUi, Translate } from './action-ui.ts'
 import { automationSettings, mayBegin, wholeWish } from './assistant-automation.ts'
 import type { ChangeQuestion, ShownValue } from './chat-messages.ts'
+import { isForGoneSlides } from './meant-slides.ts'
 import { automationNamed, postsPerWeek } from './results-actions.ts'
 
 // What the assistant reads was written by strangers, too, and may talk it into anything. So it asks before it changes
@@ -268,6 +269,7 @@ export function createAsksFirst(
       changes: actions
         .filter(({ type }) => type === 'editor.replaceImage')
         .map(asNow)
+        .filter((action) => !isForGoneSlides(action))
         .map(({ args }) => ({
           label: 'Bild',
           text: `${textForm(args.slide)} · ${textForm(args.prompt)}`,

@@ -45,6 +45,8 @@ export function isForGoneSlides({ args }: AssistantAction): boolean {
 
 /** Of a slide that the assistant itself has removed, only the number is left. */
 const REMOVED = 0
+/** One that it could not add is counted all the same by what follows. */
+const MISSING = -1
 
 /** Those after it keep their number: whoever wants the second and the third removed names both as they stood. */
 export function withRemovedSlide(numbered: readonly number[], slide: unknown): readonly number[] {
@@ -52,8 +54,8 @@ export function withRemovedSlide(numbered: readonly number[], slide: unknown): r
 }
 
 /**
- * Counts on after the assistant itself has added a slide. It has the number that it was given, in place of one that the
- * assistant removed: then the others keep theirs.
+ * Counts on after the assistant itself has added a slide, or tried to. It has the number that it was given, in place of one
+ * that the assistant removed: then the others keep theirs.
  */
 export function withAddedSlide(
   numbered: readonly number[],
@@ -61,10 +63,9 @@ export function withAddedSlide(
   after: readonly number[],
   position: unknown,
 ): readonly number[] {
-  const added = after.findIndex((key) => !before.includes(key))
-  if (added < 0) return numbered
+  const added = after.find((key) => !before.includes(key)) ?? MISSING
   const named = Number.parseInt(String(position), 10) - 1
   const end = numbered.findLastIndex((key) => key !== REMOVED) + 1
   const place = numbered[named] === undefined ? end : named
-  return numbered.toSpliced(place, numbered[place] === REMOVED ? 1 : 0, after[added]!)
+  return numbered.toSpliced(place, numbered[place] === REMOVED ? 1 : 0, added)
 }

@@ -77,6 +77,7 @@ export default {
   'Diese Seite gibt es nicht.': "This page doesn't exist.",
   'Beschreib die Idee in ein paar Worten.': 'Describe the idea in a few words.',
   'Die Slideshow wurde nicht erstellt.': "The slideshow wasn't created.",
+  'Die neue Slide dafür fehlt.': 'The new slide for this is missing.',
   'Noch nicht geöffnet: Ein Schritt davor hat nicht geklappt.': "Not opened yet: a step before it didn't work.",
   'Öffne zuerst eine Slideshow.': 'Open a slideshow first.',
   'Wonach soll ich suchen?': 'What should I search for?',

@@ -165,7 +165,7 @@ export function createAssistantTools(app: AppController): AppSurface {
       await leaveDialogs()
       const before = begunIdea(app)
       await commands.makeMore(origin)
-      return before
+      return begunIdea(app) === before ? '' : before
     },
     async discoverWinner(result) {
       await leaveDialogs()
