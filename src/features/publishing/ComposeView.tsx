@@ -132,7 +132,8 @@ export function ComposeView({
   function repair(wish: DesignAutofix): void {
     if (askForRepair(wish)) {
       operations.setProgress(ADJUSTING)
-      setTimeout(() => operations.setProgress(null), ADJUSTING_MS)
+      // By then the post may be on its way, and say so.
+      setTimeout(() => operations.setProgress((last) => (last === ADJUSTING ? null : last)), ADJUSTING_MS)
     } else openSlide(wish.slideIndex, wish.target)
   }
 

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { type Dispatch, type SetStateAction, useEffect, useRef, useState } from 'react'
 import { type Recovery, recoveryOf } from '../../models/ai/recovery.ts'
 import { setupErrorMessage } from '../channels/account-setup.ts'
 import type { TextValues } from './channel-validation.ts'
@@ -37,7 +37,7 @@ export interface Operations {
   /** Ends the running work at its next step. */
   stop(): void
   setError(error: string): void
-  setProgress(progress: Message | null): void
+  setProgress: Dispatch<SetStateAction<Message | null>>
 }
 
 /** One piece of work at a time. */

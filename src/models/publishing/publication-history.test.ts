@@ -90,7 +90,9 @@ test('a post that was to be looked at again is listed among those that need some
     channels: { tiktok: { status: 'ready' } },
     youtube: { status: 'waiting-social' },
   }
-  expect(publicationHistoryState({ ...post, status: 'scheduled' }).group).toBe('progress')
+  const waiting = publicationHistoryState({ ...post, status: 'scheduled' })
+  // It doesn't go out by itself, unlike other planned ones.
+  expect(waiting).toMatchObject({ group: 'progress', label: 'Geplant · vor dem Posten bestätigen' })
   expect(publicationHistoryState({ ...post, status: 'ready' }).group).toBe('review')
 })
 

@@ -153,7 +153,13 @@ function ownState(post: PublicationRecord, channels: readonly ChannelEntry[]): H
         ? historyState('review', 'Slides schon gepostet', 'stopped', 'Details ansehen')
         : null
     case 'planned':
-      return historyState('progress', 'Geplant', 'waiting', 'Details ansehen')
+      // What its owner only wants to look at again by then doesn't go out by itself.
+      return historyState(
+        'progress',
+        post.scheduleMode === 'review-at-due-time' ? 'Geplant · vor dem Posten bestätigen' : 'Geplant',
+        'waiting',
+        'Details ansehen',
+      )
     case 'waiting':
       return isToBeReviewed(post)
         ? historyState('review', 'Braucht dich', 'stopped', 'Details ansehen')

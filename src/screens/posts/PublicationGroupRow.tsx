@@ -268,7 +268,11 @@ function Actions({ group, title, trash, inTrash, onResult, onDraft }: Publicatio
           busyLabel={t('Wird verschoben …')}
           busy={trash.pending}
           error={trash.error}
-          onCancel={() => setAsks(false)}
+          onCancel={() => {
+            setAsks(false)
+            // The next post is asked about without the refusal of this one.
+            trash.keep()
+          }}
           onConfirm={() => trash.change(ids, true)}
         >
           <strong>{title}</strong>

@@ -99,7 +99,10 @@ export function PublishedLibrary({ drafts, onDraft, onResult }: PublishedLibrary
     occurrences.map(({ id }) => results.get(id)).find((found) => found?.length) ?? []
   const searchText = (publication: ListedPublication) => {
     const channels = publicationChannels(publication).map(([channel]) => platformName(channel))
-    return [publication.tiktokTitle, publication.title, titleOf(publication), ...channels].join(' ')
+    // Its slideshow may have another name since.
+    const draft = draftOf(publication)
+    const name = draft && draftDisplayTitle({ ...draft })
+    return [publication.tiktokTitle, publication.title, name, ...channels].join(' ')
   }
   const groupsOf = (isTrash: boolean) =>
     groupPublicationOccurrences(
