@@ -165,7 +165,14 @@ test('a slideshow becomes a video, edited by mouse and keyboard, and its file sh
   await expect
     .poll(() => page.getByRole('slider', { name: 'Abspielposition' }).inputValue().then(Number))
     .toBeGreaterThan(300)
-  await button('Pause').click()
+  // Another track that is chosen meanwhile goes on with the film. One that is only listened to stops it.
+  await tracks.nth(2).getByRole('button').last().click()
+  const music = studioOf(page).locator('audio').first()
+  const isHeard = () => music.evaluate((player: HTMLAudioElement) => !player.paused && player.currentTime > 0)
+  await expect.poll(isHeard).toBe(true)
+  await tracks.nth(1).getByRole('button').first().click()
+  await button('Abspielen').waitFor()
+  await expect.poll(isHeard).toBe(false)
 
   const shown = new Map<number, Buffer>()
   for (const frame of [4, 12, 40, 80, 90, 100, 130, 160, 200, 240])

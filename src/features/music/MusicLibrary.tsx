@@ -16,12 +16,21 @@ import { useTrackPreview } from './use-track-preview.ts'
 
 const PREVIEW_SECONDS = 15
 
+/** What is heard of the film beside the library: one of both plays at a time. */
+export interface FilmSound {
+  /** It has no music. */
+  isUnused?: boolean
+  isFilmPlaying?: boolean
+  /** A track begins to play. */
+  onListen?: () => void
+}
+
 /** All tracks that may go with a video, to listen to and to choose from. */
-export function MusicLibrary(props: MusicPickerProps & { isUnused?: boolean }): JSX.Element {
-  const { busy = false, isUnused = false } = props
+export function MusicLibrary(props: MusicPickerProps & FilmSound): JSX.Element {
+  const { busy = false, isUnused = false, isFilmPlaying = false, onListen } = props
   const { t } = useLocale()
   const { tracks, isLoading, error, pick, choose } = useMusicChoice(props)
-  const preview = useTrackPreview({ busy, maxSeconds: PREVIEW_SECONDS })
+  const preview = useTrackPreview({ busy: busy || isFilmPlaying, maxSeconds: PREVIEW_SECONDS })
   const [mood, setMood] = useState('')
   const moods = [...new Set(tracks.flatMap((track) => track.moods ?? []))]
   const shown = mood ? tracks.filter((track) => track.moods?.includes(mood)) : tracks
@@ -57,7 +66,10 @@ export function MusicLibrary(props: MusicPickerProps & { isUnused?: boolean }): 
             isPicked={track.id === pick?.track.id && !isUnused}
             isPlaying={track.id === preview.playingId}
             isLocked={isLocked}
-            onListen={() => preview.toggle(track, track.excerptStart || 0)}
+            onListen={() => {
+              onListen?.()
+              preview.toggle(track, track.excerptStart || 0)
+            }}
             onPick={() => {
               preview.stop()
               choose(track)

@@ -58,8 +58,8 @@ export function useTrackPreview({ busy = false, maxSeconds }: { busy?: boolean; 
   const left = useEffectEvent(stop)
   useEffect(() => {
     if (busy) left()
-    return () => left()
   }, [busy])
+  useEffect(() => () => left(), [])
 
   return {
     playingId,

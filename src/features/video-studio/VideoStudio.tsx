@@ -69,7 +69,7 @@ function VideoStudio(props: VideoStudioProps): JSX.Element {
       saveDraft={saveDraft}
       music={music}
       isMusicReady={isMusicReady}
-      musicLibrary={(isUnused) => (
+      musicLibrary={(film) => (
         <MusicLibrary
           draftId={draftId ?? ''}
           draft={{ title: topic, musicMood, slides }}
@@ -77,7 +77,7 @@ function VideoStudio(props: VideoStudioProps): JSX.Element {
           onPick={picked}
           // A video can do without music, whatever keeps it away.
           onState={(state) => setIsMusicReady(state !== 'loading')}
-          isUnused={isUnused}
+          {...film}
         />
       )}
       onBack={onBack}

@@ -30,6 +30,7 @@ import { isVoiceAlone, withVoiceAlone } from '../../models/video/voice-alone.ts'
 import type { SlideLook } from '../../render/video/slide-assets.ts'
 import { AssistantSlot } from '../frame/AssistantSlot.tsx'
 import type { Setter } from '../frame/screen-props.ts'
+import type { FilmSound } from '../music/MusicLibrary.tsx'
 import type { MusicPick } from '../music/use-music-choice.ts'
 import { createPlayhead, usePlayhead } from './playhead.ts'
 import type { ProjectSession } from './project-autosave.ts'
@@ -60,7 +61,7 @@ interface VideoStudioPageProps {
   /** Each choice of the person is a new object. */
   music: (MusicPick & { isByUser: boolean }) | null
   isMusicReady: boolean
-  musicLibrary: (isUnused: boolean) => ReactNode
+  musicLibrary: (film: FilmSound) => ReactNode
   onBack: () => void
   onReview: (planned: ListedPublication) => void
 }
@@ -116,7 +117,11 @@ function StudioPage(props: VideoStudioPageProps): JSX.Element {
   const { voiceOver, mix } = project.audio
   const heard = project.audio.music && music
   const playback = usePlayback(playhead, totalMs, {
-    music: heard && { excerptStart: heard.excerptStart, duration: heard.track.duration },
+    music: heard && {
+      url: heard.track.previewUrl,
+      excerptStart: heard.excerptStart,
+      duration: heard.track.duration,
+    },
     voiceOver,
     mix,
   })
@@ -172,7 +177,11 @@ function StudioPage(props: VideoStudioPageProps): JSX.Element {
       onTab={setTab}
       shot={inspected}
       captionId={selectedCaptionId(selection)}
-      music={musicLibrary(isVoiceAlone(project))}
+      music={musicLibrary({
+        isUnused: isVoiceAlone(project),
+        isFilmPlaying: playback.rate !== 0,
+        onListen: () => playback.setRate(0),
+      })}
     />
   )
   if (state.isAwaited) return <NoFilm {...props} reason="Video wird vorbereitet …" />

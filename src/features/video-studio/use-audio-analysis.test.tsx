@@ -7,9 +7,9 @@ import { commit, projectDurationMs } from '../../models/video/video-project.ts'
 import { openProjectSession } from './project-autosave.ts'
 import { useAudioAnalysis } from './use-audio-analysis.ts'
 
-test('the music is drawn to the end of a film that gets longer', async () => {
+test('the music is drawn to the end of a film that gets longer, and measured once where its start is dragged to', async () => {
   // As the service does: it hears no further than it is asked to.
-  vi.spyOn(window, 'fetch').mockImplementation(async (_path, options) => {
+  const asked = vi.spyOn(window, 'fetch').mockImplementation(async (_path, options) => {
     const { trackId, durationMs } = JSON.parse(String(options?.body))
     const everyMs = (gapMs: number) => Array.from({ length: durationMs / gapMs }, (_, index) => index * gapMs)
     const markersMs = everyMs(500)
@@ -23,9 +23,11 @@ test('the music is drawn to the end of a film that gets longer', async () => {
   })
   const slides = [aSlide({ title: 'One' }), aSlide({ title: 'Two' })]
   const session = openProjectSession({ draftId: null, slides: () => slides, notify: () => {} })
-  session.change((film) =>
-    commit(film, { audio: { ...film.audio, music: { trackId: 'calm', excerptStartMs: 0 } } }),
-  )
+  const startAt = (excerptStartMs: number) =>
+    session.change((film) =>
+      commit(film, { audio: { ...film.audio, music: { trackId: 'calm', excerptStartMs } } }),
+    )
+  startAt(0)
   const studio = await renderHook(() => {
     const { present } = useSyncExternalStore(session.subscribe, session.state)
     return { film: present, waveform: useAudioAnalysis(present, session) }
@@ -39,4 +41,9 @@ test('the music is drawn to the end of a film that gets longer', async () => {
   expect(filmMs).toBeGreaterThan(20_000)
   expect(waveform!.peaks.length * 20).toBeGreaterThanOrEqual(filmMs)
   expect(film.audio.beats?.markersMs.at(-1)).toBeGreaterThan(filmMs - 1000)
+
+  asked.mockClear()
+  for (const ms of [500, 1000, 1500]) await studio.act(() => startAt(ms))
+  await expect.poll(() => studio.result.current.waveform).toBeTruthy()
+  expect(asked).toHaveBeenCalledOnce()
 })

@@ -4,6 +4,9 @@ import { commit, projectDurationMs, type VideoProject } from '../../models/video
 import type { ProjectSession } from './project-autosave.ts'
 import type { Waveform } from './TimelineTracks.tsx'
 
+/** The start of the music is dragged past many others, and the service does nothing else while it measures one. */
+const RESTING_MS = 400
+
 /** Measures the music, or the recording, whenever it is another one. */
 export function useAudioAnalysis(project: VideoProject, session: ProjectSession): Waveform | null {
   const [waveform, setWaveform] = useState<Waveform | null>(null)
@@ -29,11 +32,14 @@ export function useAudioAnalysis(project: VideoProject, session: ProjectSession)
   useEffect(() => {
     let isOutdated = false
     setWaveform(null)
-    analyse(() => isOutdated).catch(() => {
-      // The video is as good without.
-    })
+    const timer = setTimeout(() => {
+      analyse(() => isOutdated).catch(() => {
+        // The video is as good without.
+      })
+    }, RESTING_MS)
     return () => {
       isOutdated = true
+      clearTimeout(timer)
     }
   }, [key])
   return waveform

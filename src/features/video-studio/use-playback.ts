@@ -4,7 +4,7 @@ import type { AudioMix, ProjectVoiceOver } from '../../models/video/video-projec
 import type { Playhead } from './playhead.ts'
 
 interface Sound {
-  music: { excerptStart: number; duration: number } | null
+  music: { url: string; excerptStart: number; duration: number } | null
   voiceOver: ProjectVoiceOver | null
   mix: AudioMix
 }
@@ -55,14 +55,19 @@ export function usePlayback(playhead: Playhead, totalMs: number, sound: Sound): 
       void play(voicePlayer.current, offsetMs / 1000)
     }
   }
+  const playMusic = () => {
+    if (!music) return musicPlayer.current?.pause()
+    const position = music.excerptStart + playhead.ms / 1000
+    const seconds = music.duration > 0 ? position % music.duration : position
+    void play(musicPlayer.current, seconds)
+  }
   const started = useEffectEvent(() => {
     if (playhead.ms >= totalMs - 1) playhead.set(0)
-    if (music) {
-      const position = music.excerptStart + playhead.ms / 1000
-      const seconds = music.duration > 0 ? position % music.duration : position
-      void play(musicPlayer.current, seconds)
-    }
+    playMusic()
     playVoice()
+  })
+  const musicChanged = useEffectEvent(() => {
+    if (rate === 1) playMusic()
   })
   const advance = useEffectEvent((elapsedMs: number) => {
     const next = clamp(playhead.ms + elapsedMs * rate, 0, totalMs)
@@ -86,6 +91,10 @@ export function usePlayback(playhead: Playhead, totalMs: number, sound: Sound): 
       for (const player of players) player?.pause()
     }
   }, [rate])
+
+  // Whoever tries another track, or another part of it, hears it with the film.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only other music counts
+  useEffect(() => musicChanged(), [music?.url, music?.excerptStart])
 
   useEffect(() => {
     if (playhead.ms > totalMs) playhead.set(totalMs)

@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { aVideo } from '../../../tests/support/video-projects.ts'
+import { staleCaptionShots } from './captions/resolved-captions.ts'
 import { toLegacySlides } from './project-reconcile.ts'
 import { slideshowTiming, totalSlideshowDuration } from './slide-timing.ts'
 import {
@@ -104,6 +105,8 @@ test('a cut shot keeps its way on at the end, and later captions go with the sec
     endMs: 1300,
     words: [{ startMs: 300, endMs: 1300 }],
   })
+  // Each half still has the time that its captions were made for.
+  for (const film of [split, removeShot(split, second.id)]) expect(staleCaptionShots(film)).toEqual([])
   for (const time of [400, 2600, 3000]) {
     expect(splitAt(video, time)).toBe(video)
     expect(canSplitAt(video, time)).toBe(false)

@@ -1,9 +1,11 @@
 import { deepCopy } from '../core/deep-values.ts'
 import { clamp, isFiniteNumber } from '../core/numbers.ts'
+import { captionSpans } from './captions/shot-runs.ts'
 import { VIDEO_DURATION_MIN_SECONDS } from './stored-timing.ts'
 import {
   type AnimationSlots,
   commit,
+  endingWithCut,
   MAX_SHOTS,
   makeId,
   type PlacedShot,
@@ -240,7 +242,12 @@ export function splitAt(project: VideoProject, timeMs: number): VideoProject {
   })
   const items = project.captions.items.map((item) =>
     item.anchor === 'shot' && item.shotId === shot.id && item.startMs >= leftMs
-      ? { ...earlier(item), shotId: second.id, words: item.words.map(earlier) }
+      ? {
+          ...earlier(item),
+          shotId: second.id,
+          spanMs: Math.max(0, item.spanMs - leftMs),
+          words: item.words.map(earlier),
+        }
       : item,
   )
   return commit(project, {
@@ -263,13 +270,17 @@ export function removeShot(project: VideoProject, shotId: string): VideoProject 
   if (!shot || shots.length === 1) return project
   const isOnlyOfSlide = shots.filter(({ slideIndex }) => slideIndex === shot.slideIndex).length === 1
   if (isOnlyOfSlide && shots.length <= 2) return project
-  return commit(project, {
-    shots: shots.filter((other) => other !== shot),
-    captions: {
-      ...captions,
-      items: captions.items.filter((item) => item.anchor !== 'shot' || item.shotId !== shotId),
-    },
-  })
+  const rest = shots.filter((other) => other !== shot)
+  const [before, after] = [captionSpans(project), captionSpans({ shots: endingWithCut(rest) })]
+  const items = captions.items
+    .filter((item) => item.anchor !== 'shot' || item.shotId !== shotId)
+    .map((item) => {
+      if (item.anchor !== 'shot' || item.spanMs !== before.get(item.shotId)) return item
+      // The other half of its slide keeps its captions as they are: those of this one went with it.
+      const isOther = rest.some(({ id, slideIndex }) => id === item.shotId && slideIndex === shot.slideIndex)
+      return isOther ? { ...item, spanMs: after.get(item.shotId) ?? 0 } : item
+    })
+  return commit(project, { shots: rest, captions: { ...captions, items } })
 }
 
 /** How shots lead to the next. A shot too short for it is made longer. */
