@@ -22,6 +22,11 @@ const page = `<body style="height: 30000px"><script>
   addEventListener('scroll', more)
 </script>`
 
+/** The same on a slow connection. */
+const slowPage = page
+  .replace('  more()\n  addEvent', '  setTimeout(more, 500)\n  addEvent')
+  .replace("'scroll', more", "'scroll', () => setTimeout(more, 500)")
+
 let platforms: PlatformPages
 let owner: BaseWindow
 let pictures: PicturePicker
@@ -36,6 +41,7 @@ beforeAll(async () => {
       }
     }
     if (path.includes('offline')) return { breaksOff: true }
+    if (path.includes('slow')) return slowPage
     return path.includes('wall') ? '<div role="dialog"><input type="password"></div>' : page
   })
   program.switches.push(...platforms.switches)
@@ -75,6 +81,11 @@ test('the short link that Pinterest copies shows its board, as often as it is sc
   expect(await search({ boardUrl })).toMatchObject({ ids: [1, 2, 3] })
   expect(await search({ boardUrl, page: 1 })).toMatchObject({ ids: [4, 5, 6] })
   await expect(search({ boardUrl: 'https://pin.it/one' })).rejects.toThrow('kein Pinterest-Board-Link')
+})
+
+test('pictures that come late are waited for, also further down', async () => {
+  expect(await search({ query: 'slow' })).toMatchObject({ ids: [1, 2, 3], more: true })
+  expect(await search({ query: 'slow', page: 1 })).toMatchObject({ ids: [4, 5, 6], more: true })
 })
 
 test('whoever has no connection reads that, and nothing that a browser says of it', async () => {

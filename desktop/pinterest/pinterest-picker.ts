@@ -24,6 +24,8 @@ import { COLLECTOR_SOURCE } from './pin-collector.ts'
 const COLLECTOR_WORLD = 998
 const LAST_PAGE = 7
 const SETTLE_MS = 1600
+/** How often a page that shows nothing new is read: a slow connection brings its pictures later. */
+const MOST_READS = 5
 const KEPT_MS = 10 * 60_000
 const LOAD_LIMIT_MS = 30_000
 const READ_LIMIT_MS = 15_000
@@ -47,6 +49,7 @@ export function createPinterestPicker(options: PickerOptions): PicturePicker {
   /** The loaded page, and what the user has seen of it. */
   let current: { target: string; pins: Pin[] } | undefined
   let lastSearch: Promise<unknown> = Promise.resolve()
+  let newest: object | undefined
   let closing: NodeJS.Timeout | undefined
 
   function dispose(): void {
@@ -71,7 +74,8 @@ export function createPinterestPicker(options: PickerOptions): PicturePicker {
     closing = setTimeout(dispose, keptMs).unref()
   }
 
-  async function searchNow({ query, boardUrl, page, workspaceId }: Parameters<PicturePicker['search']>[0]) {
+  async function searchNow(request: Parameters<PicturePicker['search']>[0]) {
+    const { query, boardUrl, page, workspaceId } = request
     clearTimeout(closing)
     const isShort = isShortLink(boardUrl)
     const target = isShort ? boardUrl : boardUrl ? normalizeBoardUrl(boardUrl) : searchUrl(query)
@@ -93,8 +97,15 @@ export function createPinterestPicker(options: PickerOptions): PicturePicker {
       shown = { target, pins: [] }
       current = shown
     }
-    await wait(settleMs)
-    const { pins, needsLogin, limited } = pageResult((await run(COLLECTOR_SOURCE)) as PageReport, shown.pins)
+    const read = async () => {
+      await wait(settleMs)
+      return pageResult((await run(COLLECTOR_SOURCE)) as PageReport, shown.pins)
+    }
+    let result = await read()
+    // Whoever already looks for something else doesn't wait for it.
+    const isAwaited = () => newest === request && result.pins.length === 0 && !result.needsLogin
+    for (let reads = 1; reads < MOST_READS && isAwaited(); reads++) result = await read()
+    const { pins, needsLogin, limited } = result
     shown.pins.push(...pins)
     const more = !needsLogin && index < LAST_PAGE && pins.length > 0
     return { pins, needsLogin, limited, more }
@@ -102,6 +113,7 @@ export function createPinterestPicker(options: PickerOptions): PicturePicker {
 
   return {
     search(request) {
+      newest = request
       const search: Promise<PictureSearch> = lastSearch.then(() => searchNow(request))
       lastSearch = search.catch(() => {}).then(closeLater)
       return search

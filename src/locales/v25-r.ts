@@ -147,6 +147,7 @@ export default {
   'Such nach einem Look': 'Search for a look',
   'Tipp: „aesthetic“ hinter den Begriff setzen, z. B. „ocean aesthetic“.': 'Tip: add “aesthetic” to the term, e.g. “ocean aesthetic”.',
   'Keine Bilder gefunden.': 'No images found.',
+  'Auf Pinterest nachsehen': 'Look on Pinterest',
   'Auswahl leeren': 'Clear selection',
   'In': 'In',
   'Bilder hinzufügen': 'Add images',

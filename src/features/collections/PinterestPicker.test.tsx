@@ -90,3 +90,14 @@ test('whoever signs in to Pinterest while a search runs in that window hears why
   await expect.element(page.getByText(/^Gerade läuft .* oder Suche/).first()).toBeVisible()
   expect(closeBrowser).toHaveBeenCalledOnce()
 })
+
+test('whoever gets no pictures can look at the same search on Pinterest, where a security check may wait', async () => {
+  const openBrowser = vi.fn(async (url: string) => ({ browserVisible: true, url }))
+  vi.stubGlobal('vazuvedDesktop', { pinterestSearch: async () => ({ pins: [] }), openBrowser })
+  await render(<PinterestPicker collections={[]} onClose={() => {}} onImported={() => {}} />)
+  await page.getByRole('textbox', { name: 'Suchbegriff' }).fill('Tee & Meer')
+  await page.getByRole('button', { name: 'Suchen' }).click()
+  await page.getByRole('button', { name: 'Auf Pinterest nachsehen' }).click()
+  const address = 'https://www.pinterest.com/search/pins/?q=Tee%20%26%20Meer'
+  expect(openBrowser.mock.calls).toEqual([[address, { workspaceId: 'main' }]])
+})

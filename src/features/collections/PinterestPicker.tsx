@@ -29,9 +29,10 @@ import {
 } from '../../models/collections/image-collection.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import { extractUrl } from '../../models/discover/post-link.ts'
+import { normalizeBoardUrl, searchUrl } from '../../models/pinterest/pinterest-address.ts'
 import type { Pin } from '../../models/pinterest/pinterest-dom.ts'
-import { createCollection, importPins, openPinterestLogin } from './collections-client.ts'
-import { usePictureSearch } from './use-picture-search.ts'
+import { createCollection, importPins, openPinterest } from './collections-client.ts'
+import { type PictureQuery, usePictureSearch } from './use-picture-search.ts'
 
 const NEW = 'new'
 const SKELETONS = 18
@@ -195,7 +196,7 @@ export function PinterestPicker({
       {search.limited && !search.needsLogin && search.pins.length > 0 && (
         <p className="pin-picker-note">
           {t('Ohne Pinterest-Anmeldung siehst du nur die ersten Treffer.')}{' '}
-          <Button look="plain" size="compact" onClick={() => void openPinterestLogin()}>
+          <Button look="plain" size="compact" onClick={() => void openPinterest()}>
             {t('In Pinterest anmelden')}
           </Button>
         </p>
@@ -234,6 +235,11 @@ async function importAll(collectionId: string, pins: readonly Pin[], road: Brand
   return whole!
 }
 
+const addressOf = (query: PictureQuery): string =>
+  'query' in query
+    ? searchUrl(query.query)
+    : (normalizeBoardUrl(query.boardUrl) ?? 'https://www.pinterest.com/')
+
 interface PinGridProps {
   search: ReturnType<typeof usePictureSearch>
   picked: readonly Pin[]
@@ -267,7 +273,7 @@ function PinGrid({ search, picked, onToggle }: PinGridProps): JSX.Element {
     return (
       <div className="pin-picker-message">
         <strong>{t('Pinterest möchte, dass du dich anmeldest.')}</strong>
-        <Button look="primary" onClick={() => void openPinterestLogin()}>
+        <Button look="primary" onClick={() => void openPinterest()}>
           {t('In Pinterest anmelden')}
         </Button>
         <p>{t('Danach hier erneut suchen.')}</p>
@@ -283,7 +289,19 @@ function PinGrid({ search, picked, onToggle }: PinGridProps): JSX.Element {
     )
   }
   if (pins.length === 0 && !loading) {
-    return <p className="pin-picker-message">{search.error ? '' : t('Keine Bilder gefunden.')}</p>
+    return (
+      <div className="pin-picker-message">
+        {!search.error && (
+          <>
+            <p>{t('Keine Bilder gefunden.')}</p>
+            {/* A security check looks like a page without pictures. */}
+            <Button look="plain" size="compact" onClick={() => void openPinterest(addressOf(query))}>
+              {t('Auf Pinterest nachsehen')}
+            </Button>
+          </>
+        )}
+      </div>
+    )
   }
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the keys go from one of its buttons to the next

@@ -94,9 +94,9 @@ export async function searchPictures({ query, boardUrl, page = 0 }: PictureReque
   }
 }
 
-export async function openPinterestLogin(): Promise<void> {
+export async function openPinterest(address = 'https://www.pinterest.com/login/'): Promise<void> {
   const bridge = desktopBridge()
-  const opening = bridge?.openBrowser?.('https://www.pinterest.com/login/', {
+  const opening = bridge?.openBrowser?.(address, {
     workspaceId: activeWorkspaceId(),
   })
   const shown = await opening?.catch(() => null)

@@ -325,6 +325,9 @@ where we make coffee every single morning`
   ])
   const fromWeb = '1\n00:00:01,000 --> 00:00:02,000\n&gt;&gt; Don&#39;t stop: I &lt;3 rock &amp; roll'
   expect(lines(parseSrt(fromWeb))).toEqual(["Don't stop: I <3 rock & roll"])
+  const withArrow =
+    '1\n00:00:01,000 --> 00:00:02,000\nMüde --> wach\n\n2\n00:00:02,000 --> 00:00:03,000\nzwei'
+  expect(lines(parseSrt(withArrow))).toEqual([expect.stringMatching(/^Müde.*wach$/), 'zwei'])
 })
 
 test('captions that are not shown in a film still get their file beside it', () => {

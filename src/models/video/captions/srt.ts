@@ -42,7 +42,7 @@ const WEB_SIGNS: Readonly<Record<string, string>> = {
 export function parseSrt(text: string, { wordsPerLine = 0 }: { wordsPerLine?: number } = {}): CaptionItem[] {
   return text
     .replace(/\r{0,2}\n|\r/g, '\n')
-    .split(/\n(?=(?:\d+ *\n)?.*-->)/)
+    .split(/\n(?=(?:\d+ *\n)?.*:\d+[,.]\d+ *-->)/)
     .flatMap((block) => readBlock(block))
     .sort((first, second) => first.startMs - second.startMs)
     .flatMap((block, index, all) => cutIntoLines(beforeNext(block, all[index + 1]), wordsPerLine))
