@@ -152,6 +152,7 @@ export default {
   'Ruhig': 'Calm',
   'An Beat anpassen': 'Fit to beat',
   'Erst Musik wählen.': 'Pick music first.',
+  'Hier ist kein gleichmäßiger Takt zu hören.': 'There is no steady beat to be heard here.',
   'Voice-over': 'Voice-over',
   'Voice-over entfernen': 'Remove voice-over',
   'Startpunkt': 'Start',

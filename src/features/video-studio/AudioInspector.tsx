@@ -79,6 +79,7 @@ function Beats(): JSX.Element {
     try {
       const found = await detectBeats(source)
       const markersMs = found.markersMs.filter((beat) => beat <= projectDurationMs(project) + 30_000)
+      if (markersMs.length === 0) return showToast('Hier ist kein gleichmäßiger Takt zu hören.')
       const { bpm, sourceKey } = found
       // Beats of a track that was replaced meanwhile would cut the film to the wrong music.
       change((now) =>

@@ -51,7 +51,8 @@ export function CaptionStyleFields({
             { value: 'all', label: t('Alle') },
             { value: 'one', label: t('Nur diese'), disabled: !selected },
           ]}
-          value={scope}
+          // The chosen one may be gone.
+          value={own ? 'one' : 'all'}
           onChange={setScope}
         />
       </InspectorRow>
