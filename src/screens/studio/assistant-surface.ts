@@ -111,7 +111,7 @@ export function createEditorSurface(
       const added = deck.answerSlides((slides) => slides.toSpliced(index, 0, slide))
       // Whoever writes on a later one stays on it, at its new place.
       if (index <= deck.index() && isBusy()) host.props().setSlideIndex(deck.index() + 1)
-      await added
+      if (!(await added)) throw new AppError(CHANGED_MEANWHILE)
       show(index)
       return { slide: index + 1, ...(logo === true && !address && { missingLogo: true }) }
     },
