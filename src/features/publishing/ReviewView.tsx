@@ -90,7 +90,9 @@ export function ReviewView(props: ReviewViewProps): JSX.Element {
   const shortSteps = channelSteps(shown, 'youtube')
   /** It goes out by itself, and would do so beside that of a new version. */
   const isShortComing = shortSteps.includes('stop') && !shortSteps.includes('send')
-  const canStartAnew = isOwn && !isShortComing && (isPlanned || !inPreparation.includes(shown.status ?? ''))
+  // Another window may have thrown it away, and nothing else leads on from here.
+  const isLeft = Boolean(shown.trashedAt) || isPlanned || !inPreparation.includes(shown.status ?? '')
+  const canStartAnew = isOwn && !isShortComing && isLeft
   const [isDeleted, setIsDeleted] = useState(false)
   const channels = [...Object.keys(shown.channels ?? {}), ...(shown.youtubeEnabled ? ['youtube'] : [])]
   /** A Short alone isn't reported as deleted: YouTube is asked once it is to be sent again. */
