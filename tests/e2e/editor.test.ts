@@ -983,6 +983,14 @@ test('hands meet what they aim at', async () => {
   await added.waitFor({ state: 'detached' })
   expect(await page.getByRole('button', { name: /^Edit slide \d/ }).count()).toBe(2)
 
+  // With nothing selected, the slide is copied, as the bar above it says: once, however long the keys are held.
+  await page.keyboard.down('Control')
+  for (const _ of '123') await page.keyboard.down('d')
+  for (const key of ['d', 'Control']) await page.keyboard.up(key)
+  await page.getByRole('button', { name: 'Edit slide 3' }).waitFor()
+  await page.keyboard.press('Control+z')
+  await page.getByRole('button', { name: 'Edit slide 3' }).waitFor({ state: 'detached' })
+
   // A new text says what is pasted, or typed into it, in the lines that it had in a presentation.
   await page.keyboard.press('t')
   await page.evaluate(() => {

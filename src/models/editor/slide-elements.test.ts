@@ -6,6 +6,7 @@ import {
   groupElements,
   groupMembers,
   marqueeHits,
+  moveLayerBy,
   nudgeElement,
   patchElementBox,
   selectableIds,
@@ -84,6 +85,15 @@ test('the frontmost layer goes no further to the front', () => {
   const layers = [line('a'), line('b')]
   expect(swapLayerOrder(layers, 'b', 1)).toBe(layers)
   expect(swapLayerOrder(layers, 'b', -1).map(({ id }) => id)).toEqual(['b', 'a'])
+})
+
+test('a sticker behind the text moves past the next one there, and not past what is before the text anyway', () => {
+  const sticker = (id: string) => line(id, { type: 'image', behindText: true })
+  const slide = aSlide({ layers: [sticker('a'), line('line'), sticker('b')] })
+  const moved = moveLayerBy(slide, 'a', 1)
+  expect(moved.layers.map(({ id }) => id)).toEqual(['b', 'line', 'a'])
+  expect(moveLayerBy(moved, 'a', 1)).toBe(moved)
+  expect(moveLayerBy(moved, 'line', -1)).toBe(moved)
 })
 
 test('a rectangle selects what it touches as it is turned', () => {

@@ -210,6 +210,16 @@ export function swapLayerOrder(layers: SlideLayer[], id: string, step: 1 | -1): 
   return layers.with(index, other).with(index + step, layers[index]!)
 }
 
+/** One step past what is drawn together with it: stickers behind the heading and text stay behind all others. */
+export function moveLayerBy(slide: Slide, id: string, step: 1 | -1): Slide {
+  const isBehind = isBehindText(slide, layerOf(slide, id))
+  const together = slide.layers.filter((layer) => isBehindText(slide, layer) === isBehind)
+  const moved = swapLayerOrder(together, id, step)
+  if (moved === together) return slide
+  const layers = slide.layers.map((layer) => moved[together.indexOf(layer)] ?? layer)
+  return { ...slide, layers }
+}
+
 /*
  * Boxes for snapping and for selecting with a rectangle
  */

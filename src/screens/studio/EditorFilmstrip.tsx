@@ -246,8 +246,9 @@ const FilmstripItem = memo(
       const hasCommand = event.metaKey || event.ctrlKey
       const step = { ArrowUp: -1, ArrowLeft: -1, ArrowDown: 1, ArrowRight: 1 }[key] as -1 | 1 | undefined
       const isVertical = key === 'ArrowUp' || key === 'ArrowDown'
-      if (hasCommand && !altKey && key.toLowerCase() === 'd') commands.duplicateSlide(index)
-      else if (!hasCommand && (key === 'Delete' || key === 'Backspace')) {
+      if (hasCommand && !altKey && key.toLowerCase() === 'd') {
+        if (!event.repeat) commands.duplicateSlide(index)
+      } else if (!hasCommand && (key === 'Delete' || key === 'Backspace')) {
         // A drag or the right button may have left the focus on another one, which has no mark.
         commands.removeSlide()
         focusShown()

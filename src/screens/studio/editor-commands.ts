@@ -120,7 +120,8 @@ export function createEditorCommands(host: EditorHost, deck: OpenDeck): EditorCo
     undo: always(commands.undo),
     redo: always(commands.redo),
     delete: when(hasSelection, commands.removeSelection),
-    duplicate: when(hasSelection, commands.duplicateSelection),
+    // As the bar says that shows then.
+    duplicate: always(() => (hasSelection() ? commands.duplicateSelection() : commands.duplicateSlide())),
     'select-all': selection.selectAll,
     group: when(() => deck.multi().length > 0, commands.group),
     ungroup: when(hasSelection, commands.ungroup),

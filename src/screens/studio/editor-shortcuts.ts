@@ -182,7 +182,9 @@ export function useEditorShortcuts(input: ShortcutInput): void {
     if (isForSelection && isInside(target, OTHERS) && !isStandIn(target)) return
     const isCycling = command.command === 'next' || command.command === 'previous'
     if (isCycling && (!isInside(target, CANVAS_AREA) || isInside(target, CANVAS_TOOLS))) return
-    if (!input.onCommand(command)) return
+    // A hand that rests on the keys means one copy.
+    const isHeldOn = command.command === 'duplicate' && event.repeat
+    if (!isHeldOn && !input.onCommand(command)) return
     event.preventDefault()
     if (command.command === 'add-text' || command.command === 'select-all') leaveStrip()
   })

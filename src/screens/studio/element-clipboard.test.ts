@@ -12,6 +12,14 @@ test('a copied heading has the weight and the capitals that its slide shows', ()
   ])
 })
 
+test('a text that takes the style of a heading gets its weight, whichever text it is', () => {
+  const layers = [{ id: 'added', type: 'text', text: 'Added', font: 'classic', weight: 400 }]
+  const slide = { title: 'Title', body: 'Text', design: {}, layers } as unknown as Slide
+  const style = copyElementStyle(slide, 'title')!
+  expect(pasteElementStyle(slide, 'added', style).layers).toMatchObject([{ weight: 700 }])
+  expect(pasteElementStyle(slide, 'body', style).design).toMatchObject({ bodyFontWeight: 700 })
+})
+
 test('a copied text keeps the outline that its font draws around a heading, unless a look takes its place', () => {
   const design = { titleFontStyle: 'social-outline', bodyFontStyle: 'outline', bodyTextLook: 'tiktok-plain' }
   const slide = { title: 'Light', body: 'Line', design, layers: [] } as unknown as Slide

@@ -9,9 +9,9 @@ import {
 import { elementBox, isBaseId, layerOf } from '../../models/editor/slide-elements.ts'
 import { createLayerId, LAYER_RANGES, MAX_LAYERS, normalizeClientLayers } from '../../models/slide/layers.ts'
 import type { Frame, Slide, SlideLayer } from '../../models/slide/slide-types.ts'
-import { referenceTextBoxes, textFontId } from '../../models/slide/text-sizing.ts'
+import { referenceTextBoxes } from '../../models/slide/text-sizing.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
-import { applyTextTransform, typography } from '../../models/slide/typography.ts'
+import { applyTextTransform } from '../../models/slide/typography.ts'
 import { baseTextStyle, type ElementStyle } from './style-copy.ts'
 
 /** What was copied last, in whichever slideshow. It lasts until the page is loaded again. */
@@ -61,13 +61,13 @@ function clipboardItem(slide: Slide, id: string): JsonRecord | null {
     if (!box || !slide.design || plainText(slide[id]).trim() === '') return null
     const { x, y, width, height, rotation } = box
     const style = baseTextStyle(slide.design, id)
-    const { font, size, color, align, shadow, look, boxColor, lookAmount, lineHeight, opacity } = style
+    const { font, weight, size, color, align, shadow, look, boxColor, lookAmount, lineHeight, opacity } =
+      style
     const { strokeWidth, strokeColor } = style
-    // Layers have no case and no usual weight of their own.
-    const { weight, transform } = typography(textFontId(slide.design, id), id, slide.design)
     return {
       type: 'text',
-      text: applyTextTransform(slide[id], transform),
+      // Layers have no case of their own.
+      text: applyTextTransform(slide[id], slide.design[`${id}TextTransform`]),
       ...{ x, y, width, height, rotation },
       visible: true,
       opacity: opacity ?? 1,

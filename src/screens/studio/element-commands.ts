@@ -13,9 +13,9 @@ import {
   isBaseId,
   isElementLocked,
   layerOf,
+  moveLayerBy,
   patchElementBoxes,
   setElementLocked,
-  swapLayerOrder,
   ungroupElements,
 } from '../../models/editor/slide-elements.ts'
 import { MAX_LAYERS } from '../../models/slide/layers.ts'
@@ -232,7 +232,7 @@ export function createElementCommands(
     reorderLayers: (layers) => replaceSlide((slide) => ({ ...slide, layers })),
     moveLayer(by) {
       const id = deck.selectedId()
-      if (id) replaceSlide((slide) => ({ ...slide, layers: swapLayerOrder(slide.layers, id, by) }))
+      if (id) replaceSlide((slide) => moveLayerBy(slide, id, by))
     },
     align(horizontal, vertical) {
       const several = deck.multi()

@@ -4,7 +4,7 @@ import { isBaseId } from '../../models/editor/slide-elements.ts'
 import { createSlideKeys } from '../../models/editor/slide-keys.ts'
 import { type SlideGround, withoutBox } from '../../models/editor/word-color.ts'
 import type { Slide, TextRole } from '../../models/slide/slide-types.ts'
-import { isBoxedLook, TIKTOK_DEFAULT_BOX } from '../../models/slide/text-looks.ts'
+import { isBoxedLook, lookLineHeight, TIKTOK_DEFAULT_BOX } from '../../models/slide/text-looks.ts'
 import { measureContext } from '../../render/page-fonts.ts'
 import { storable, withLayer, withTextStyle } from './deck-operations.ts'
 import { FRAME } from './element-texts.ts'
@@ -39,6 +39,9 @@ export interface LookMemory {
   /** Whether a text has just been given back as it was with its look. */
   hasReturned(): boolean
 }
+
+const hasNewFont = (was: TextStyle, { fields }: TextStyle) =>
+  Object.keys(fields).some((field) => isOfFont(field) && fields[field] !== was.fields[field])
 
 /** Whether nobody has asked for another strength or box than the text had. A white one is what texts are offered. */
 const isAsLeft = (left: TextStyle, now: TextStyle) =>
@@ -77,10 +80,7 @@ export function createLookMemory(deck: OpenDeck, groundAt: (index: number) => Sl
 
   function leave(text: string, was: TextStyle, now: TextStyle): void {
     // Another font takes the look off, and is meant to stay.
-    const hasNewFont = Object.keys(now.fields).some(
-      (field) => isOfFont(field) && now.fields[field] !== was.fields[field],
-    )
-    if (!now.look && hasNewFont) left.delete(text)
+    if (!now.look && hasNewFont(was, now)) left.delete(text)
     else if (was.look) left.set(text, new Map(left.get(text)).set(was.look, was))
   }
 
@@ -119,7 +119,7 @@ export function createLookMemory(deck: OpenDeck, groundAt: (index: number) => Sl
           id,
           Object.fromEntries(untouched.map((field) => [field, known.plain[field]])),
         )
-      } else settled = withoutBox(before, settled, id, ground)
+      } else settled = withUsualLines(was, now, withoutBox(before, settled, id, ground))
     }
     return settled
   }
@@ -178,6 +178,16 @@ function textStyles({ design, layers }: Slide): TextStyle[] {
         : [],
     ),
   ]
+}
+
+/** A look sets the distance of its lines, which nobody could change back without it. Another font leaves it alone. */
+function withUsualLines(was: TextStyle, now: TextStyle, slide: Slide): Slide {
+  const { id, look, fields } = now
+  const field = `${id}LineHeight`
+  const isOfLook = was.look && !look && isBaseId(id) && fields[field] === lookLineHeight(was.look)
+  // The frame follows the look.
+  const usual = { [field]: undefined, [`${id}TextLook`]: undefined }
+  return isOfLook && !hasNewFont(was, now) ? withFields(slide, id, usual) : slide
 }
 
 function withoutFrames({ design, ...slide }: Slide): object {

@@ -16,6 +16,7 @@ import {
   textColor,
   textFontId,
 } from '../../models/slide/text-sizing.ts'
+import { typography } from '../../models/slide/typography.ts'
 
 /** How an element looks, without its text, picture or place. */
 export interface ElementStyle {
@@ -72,7 +73,8 @@ export function baseTextStyle(design: SlideDesign, role: TextRole): ElementStyle
     font,
     // On a text layer, the outline doesn't come with the font.
     ...(!look && isOutlinedFont(font) && { strokeWidth: 0.08, strokeColor: '#0c0f16' }),
-    weight: design[`${role}FontWeight`],
+    // Headings are bold by themselves, other texts are not.
+    weight: typography(font, role, design).weight,
     size: requestedTextSize(design, role),
     color: textColor(design, role),
     align: textAlign(design, role),

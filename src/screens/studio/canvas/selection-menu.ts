@@ -23,7 +23,13 @@ import { openContextMenu } from '../../../kit/context-menu.ts'
 import { isTouchScreen } from '../../../kit/floating/media-queries.ts'
 import type { MenuItem } from '../../../kit/menu-items.ts'
 import { LAYER_TYPE_LABELS, ROLE_LABELS } from '../../../models/editor/change-descriptions.ts'
-import { elementBoxes, isBaseId, isElementLocked, layerOf } from '../../../models/editor/slide-elements.ts'
+import {
+  elementBoxes,
+  isBaseId,
+  isElementLocked,
+  layerOf,
+  moveLayerBy,
+} from '../../../models/editor/slide-elements.ts'
 import { stickerStylePatch } from '../../../models/slide/stickers.ts'
 import type { Editor, EditorCommands } from '../editor-state.ts'
 import { elementClipboard, elementsPayload } from '../element-clipboard.ts'
@@ -82,7 +88,6 @@ export function selectionMenu(
 ): MenuItem[] {
   const isLocked = selectedId !== null && isElementLocked(slide, selectedId)
   const sticker = layer?.type === 'image' ? layer : null
-  const place = layer ? slide.layers.indexOf(layer) : -1
   const toggle = (changes: object) => {
     commands.seal()
     if (sticker) commands.updateLayer(sticker.id, stickerStylePatch(sticker, changes))
@@ -118,14 +123,14 @@ export function selectionMenu(
       label: t('Nach vorne'),
       icon: BringToFront,
       shortcut: shortcut(']'),
-      disabled: place === slide.layers.length - 1,
+      disabled: moveLayerBy(slide, layer.id, 1) === slide,
       onSelect: () => commands.moveLayer(1),
     },
     layer && {
       label: t('Nach hinten'),
       icon: SendToBack,
       shortcut: shortcut('['),
-      disabled: place === 0,
+      disabled: moveLayerBy(slide, layer.id, -1) === slide,
       onSelect: () => commands.moveLayer(-1),
     },
     '-',
