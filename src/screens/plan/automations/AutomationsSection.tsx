@@ -176,7 +176,9 @@ export function AutomationsSection({
             // A test run saves what is only tried, too, and an automation that was there before goes on with it.
             if (close || editing.id) {
               const edited = list?.find(({ id }) => id === editing.id)
-              const message = !editing.id
+              // One that was deleted elsewhere begins anew.
+              const isNew = close && saved.id !== editing.id
+              const message = isNew
                 ? 'Automation läuft.'
                 : edited && automations.hasPlannedPosts(edited)
                   ? 'Gespeichert. Bereits geplante Beiträge bleiben im Kalender.'

@@ -101,6 +101,27 @@ test('one that is deleted elsewhere during its test run can be started anew', as
   expect(result.current.testRun?.error?.message).toContain('gelöscht')
 })
 
+test('whoever tries a new automation first still hears at its start which posting times it has added', async () => {
+  const rhythms: object[] = []
+  vi.stubGlobal('fetch', async (address: string, request?: RequestInit) => {
+    if (String(address).includes('schedule?')) return Response.json({ jobs: [], rhythms })
+    if (String(address).endsWith('rhythm')) rhythms.push(JSON.parse(String(request?.body)))
+    return Response.json({ id: 'a9', run: { id: 'r1', state: 'queued' } })
+  })
+  const initial: AutomationInput = { ...saved, schedule: { ...saved.schedule, source: 'rhythm' } }
+  const run = { id: 'r1', state: 'ready' }
+  const readState = async () =>
+    ({ automations: [{ id: 'a9', runs: [run], recentDrafts: [] }] }) as unknown as AutomationsState
+  const onSaved = vi.fn()
+  const { result, act } = await renderHook(() =>
+    useAutomationEditor({ ...props, initial, automationId: null, formats: null, onSaved, readState }),
+  )
+  await act(() => result.current.startTestRun())
+  await act(() => result.current.saveAndClose())
+  expect(rhythms).toHaveLength(1)
+  expect(onSaved).toHaveBeenLastCalledWith(expect.anything(), { close: true, newTimes: ['tiktok'] })
+})
+
 test('an automation goes on posting by itself when a channel, or that alone, is switched and switched back before the save', async () => {
   const autopilot = {
     consentAt: '2026-01-01T00:00:00.000Z',

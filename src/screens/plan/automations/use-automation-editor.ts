@@ -51,7 +51,11 @@ export interface AutomationEditorProps {
   /** After every save; with `close` the editor is done. */
   onSaved: (
     automation: Automation,
-    outcome: { close: boolean /** Channels that got the usual times. */; newTimes: AutomationChannel[] },
+    outcome: {
+      close: boolean
+      /** Channels that got the usual times since it was opened. */
+      newTimes: readonly AutomationChannel[]
+    },
   ) => void
   /** Reads all automations anew. */
   readState: () => Promise<AutomationsState | null>
@@ -165,6 +169,8 @@ export function useAutomationEditor({
   const [savedContent, setSavedContent] = useState(() =>
     JSON.stringify([initial, initial.topics.list.join('\n'), source]),
   )
+  /** A test run saves them, and so does a save that then fails: their owner hears of them at the end. */
+  const newTimes = useRef<readonly AutomationChannel[]>([])
   /** A later test run, or the end of the editor, leaves the earlier one to itself. */
   const round = useRef(0)
   useEffect(
@@ -231,9 +237,7 @@ export function useAutomationEditor({
     throw new AppError('Diese Automation wurde inzwischen gelöscht. Du kannst sie neu starten.')
   }
 
-  async function save({
-    paused = false,
-  } = {}): Promise<{ automation: Automation; newTimes: AutomationChannel[] }> {
+  async function save({ paused = false } = {}): Promise<Automation> {
     // Another brand may be opened between two of these steps.
     const workspaceId = activeWorkspaceId()
     // Asked anew: times that were not read yet must not be replaced.
@@ -241,6 +245,8 @@ export function useAutomationEditor({
     const stillWithout = channelsWithoutTimes(withoutTimes, known)
     const added = addedRhythms(value.channels, stillWithout, known, automations)
     for (const { timezone, ...rhythm } of added) await saveRhythm(rhythm, { timezone, workspaceId })
+    const usual = added.filter(hasUsualTimes).map(({ channel }) => channel)
+    newTimes.current = [...newTimes.current, ...usual]
     if (added.length > 0) onRhythmSaved()
     // A template that was deleted since is no change of theirs.
     const basedOn = withoutGone(basis, formats)
@@ -257,7 +263,7 @@ export function useAutomationEditor({
     setStoredTopics([...new Set(topics)].join('\n'))
     // What was typed meanwhile is not saved.
     setSavedContent(content)
-    return { automation, newTimes: added.filter(hasUsualTimes).map(({ channel }) => channel) }
+    return automation
   }
 
   async function followTestRun(automationId: string, runId: string, isCurrent: () => boolean): Promise<void> {
@@ -389,10 +395,10 @@ export function useAutomationEditor({
       setSaving(true)
       setProblem('')
       try {
-        const { automation, newTimes } = await save()
+        const automation = await save()
         const isToStart = (isTrial || !savedId) && automation.status === 'paused'
         const started = isToStart ? await resumeAutomation(automation.id, automation.workspaceId) : automation
-        onSaved(started, { close: true, newTimes })
+        onSaved(started, { close: true, newTimes: newTimes.current })
       } catch (error) {
         setProblem(messageOf(error))
       } finally {
@@ -410,10 +416,10 @@ export function useAutomationEditor({
       setProblem('')
       setTestDraft(null)
       try {
-        const { automation, newTimes } = await save({ paused: true })
+        const automation = await save({ paused: true })
         // Nobody would see what it costs.
         if (!isCurrent()) return
-        onSaved(automation, { close: false, newTimes })
+        onSaved(automation, { close: false, newTimes: newTimes.current })
         setTestRun({ state: 'queued' })
         const { run } = await runAutomation(automation.id)
         if (!isCurrent()) return
