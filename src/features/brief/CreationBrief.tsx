@@ -210,6 +210,8 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
     const text = [title, angle || hook].filter(Boolean).join('\n\n').trim().slice(0, IDEA_MAX_LENGTH)
     if (text) replaceTopic(text)
     following.stopFollowing()
+    // Whoever has chosen a template looks for what to say in it.
+    if (template) return
     if (creatorFormatValues.includes(format)) {
       const { preset, adjusted } = matchStylePreset({ format, style: state.options.style })
       const fits = !adjusted || creatorFormatParent(preset.format) === creatorFormatParent(format)
