@@ -146,7 +146,10 @@ const states: State[] = [
     how: noMoney,
     async meanwhile(made) {
       const { draft } = await press['choose-photos'](made)
-      await edit(() => ({ slides: made.progress.draft!.slides }))({ ...made, progress: { ...made.progress, draft } })
+      await edit(() => ({ slides: made.progress.draft!.slides }))({
+        ...made,
+        progress: { ...made.progress, draft },
+      })
     },
     offers: ['choose-photos', 'continue', 'open-draft'],
   },

@@ -215,7 +215,8 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
     if (creatorFormatValues.includes(format)) {
       const { preset, adjusted } = matchStylePreset({ format, style: state.options.style })
       const fits = !adjusted || creatorFormatParent(preset.format) === creatorFormatParent(format)
-      if (fits) following.pick(preset, format)
+      // A preset would bring pictures to pay for, also to whoever wants their own photos, or none.
+      if (fits && state.photos === 'ai') following.pick(preset, format)
       else setFormat(format)
     }
     if (Number.isFinite(recommendedSlideCount)) {
