@@ -117,7 +117,9 @@ export function createCreationRoutes(options: CreationRoutesOptions): RouteHandl
 
   function progressOf(stored: CreationJob): CreationProgress {
     const { job, draft, gaps } = options.readWithDraft(stored)
-    const limit = job.imageLimit ?? (job.status === 'needsReview' ? { reason: 'failed' } : null)
+    // Photos that were chosen after a limit may be gone from the slideshow since: what is missing now is news.
+    const isNews = job.status === 'needsReview' && (!job.imageLimit || job.imageLimit.resolved)
+    const limit = isNews ? { reason: 'failed' } : job.imageLimit
     const post = job.sourceId ? store.get('post', job.sourceId) : null
     const originals = referenceFiles(post)
     const { estimate, samples } = options.estimate()

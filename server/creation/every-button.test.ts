@@ -141,6 +141,19 @@ const states: State[] = [
     offers: ['choose-photos', 'continue', 'open-draft'],
   },
   {
+    state: 'whose photo from a template was taken back',
+    refuses: [3],
+    how: noMoney,
+    async meanwhile(made) {
+      const { draft } = await press['choose-photos'](made)
+      await edit(() => ({ slides: made.progress.draft!.slides }))({
+        ...made,
+        progress: { ...made.progress, draft },
+      })
+    },
+    offers: ['choose-photos', 'continue', 'open-draft'],
+  },
+  {
     state: 'whose draft lies in the trash',
     refuses: [3],
     how: noKey,
@@ -214,7 +227,10 @@ const press: Record<CreationStep, (made: Made) => Promise<CreationProgress>> = {
     }
     return progress
   },
-  async 'choose-photos'({ world, id, progress: { draft } }) {
+  async 'choose-photos'({ world, id, progress: { job, draft } }) {
+    // Otherwise the panel for it stays away.
+    expect(job.imageLimit).toBeTruthy()
+    expect(job.imageLimit?.resolved).toBeUndefined()
     await ask(world, '/api/image-limit/fill', { draftId: draft?.id, jobId: id, source: 'template' })
     return world.progressOf(id)
   },

@@ -349,10 +349,14 @@ test('an idea that is planned in two languages at a time gets both storyboards, 
   expect(paid.size).toBe(2)
 })
 
-test('whoever tries one suggested idea after the other gets their own one back, and nothing else waits', async () => {
+test('whoever tries one suggested idea after the other keeps their template and photos, and gets their own one back', async () => {
   service = await startHere()
   const { page } = await openPage(service.url, { locale: 'de', width: 1100, height: 800 })
-  const ideas = ['Erste', 'Zweite', 'Dritte'].map((title) => ({ title, hook: 'Vom Regal' }))
+  const ideas = ['Erste', 'Zweite', 'Dritte'].map((title) => ({
+    title,
+    hook: 'Vom Regal',
+    format: 'Tipp-Liste',
+  }))
   await page.route('**/api/studio/ideas?*', (route) =>
     route.fulfill({ json: { status: 'completed', ideas } }),
   )
@@ -360,8 +364,11 @@ test('whoever tries one suggested idea after the other gets their own one back, 
   const topic = page.getByRole('textbox', { name: /^Worum geht es/ })
   const undo = page.getByRole('button', { name: 'Rückgängig' })
   await topic.fill('Warum alte Bücher so riechen')
+  await page.getByRole('button', { name: 'Mit einer Vorlage starten …' }).click()
+  await page.getByText('Was ich zu spät gelernt habe').click()
   for (const title of ['Erste', 'Zweite']) {
     await page.getByRole('button', { name: title, exact: true }).click()
+    await page.getByRole('button', { name: 'Vorlage entfernen' }).waitFor()
     await undo.waitFor()
     await page.getByRole('button', { name: 'Hinweis schließen' }).click()
     await undo.waitFor({ state: 'detached' })
@@ -369,7 +376,11 @@ test('whoever tries one suggested idea after the other gets their own one back, 
   // Who looked at another page meanwhile still has the same own idea.
   await page.getByRole('button', { name: 'Start', exact: true }).click()
   await page.getByRole('button', { name: 'Neue Slideshow' }).first().click()
+  await page.getByRole('button', { name: 'Vorlage entfernen' }).click()
+  await page.getByRole('button', { name: /^Anpassen/ }).click()
+  await page.getByRole('radio', { name: 'Nur Text' }).click()
   await page.getByRole('button', { name: 'Dritte', exact: true }).click()
+  await page.getByText('Liste · Kontur · Nur Text').waitFor()
   await undo.click()
   await expect.poll(() => topic.inputValue()).toBe('Warum alte Bücher so riechen')
 

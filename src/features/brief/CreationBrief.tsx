@@ -210,10 +210,13 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
     const text = [title, angle || hook].filter(Boolean).join('\n\n').trim().slice(0, IDEA_MAX_LENGTH)
     if (text) replaceTopic(text)
     following.stopFollowing()
+    // Whoever has chosen a template looks for what to say in it.
+    if (template) return
     if (creatorFormatValues.includes(format)) {
       const { preset, adjusted } = matchStylePreset({ format, style: state.options.style })
       const fits = !adjusted || creatorFormatParent(preset.format) === creatorFormatParent(format)
-      if (fits) following.pick(preset, format)
+      // A preset would bring pictures to pay for, also to whoever wants their own photos, or none.
+      if (fits && state.photos === 'ai') following.pick(preset, format)
       else setFormat(format)
     }
     if (Number.isFinite(recommendedSlideCount)) {
