@@ -6,6 +6,7 @@ import type { Locator, Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { ImageCollection } from '../../src/models/collections/image-collection.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
+import { EDITOR_HISTORY_DEFAULTS } from '../../src/models/editor/editor-history.ts'
 import type { Slide, SlideDesign, SlideLayer } from '../../src/models/slide/slide-types.ts'
 import { closeBrowser, forgetFiles, newProfile, type OpenOptions, openPage } from '../support/open-page.ts'
 import { type Picture, pictureDifference } from '../support/picture-difference.ts'
@@ -984,6 +985,8 @@ test('hands meet what they aim at', async () => {
   expect(await page.getByRole('button', { name: /^Edit slide \d/ }).count()).toBe(2)
 
   // With nothing selected, the slide is copied, as the bar above it says: once, however long the keys are held.
+  // What follows sooner belongs to the same step.
+  await page.waitForTimeout(EDITOR_HISTORY_DEFAULTS.coalesceMs + 100)
   await page.keyboard.down('Control')
   for (const _ of '123') await page.keyboard.down('d')
   for (const key of ['d', 'Control']) await page.keyboard.up(key)
