@@ -1,8 +1,10 @@
+import { randomUUID } from 'node:crypto'
 import { readdir, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { withFiles } from '../../src/clients/with-files.ts'
 import { listOf } from '../../src/models/core/json.ts'
+import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
 import { exportPlan, publicationProject, totalFrames } from '../../src/models/video/export-plan.ts'
 import { projectFromSlides } from '../../src/models/video/project-reconcile.ts'
 import type { VideoProject } from '../../src/models/video/video-project.ts'
@@ -184,6 +186,36 @@ test('only what lies in the trash is removed for good, and stays removed', async
   expect(await files()).toEqual(['short-begun'])
   expect((await purge()).status).toBe(404)
   expect((await listed()).map((publication: { id: string }) => publication.id)).not.toContain(id)
+})
+
+test('a repeated post that had stopped goes on, also once the one before it was removed for good', async () => {
+  const start = ({ id, reviewToken }: { id: string; reviewToken: string }) =>
+    act(`${id}/desktop-start`, { reviewToken, confirm: CONFIRMATIONS.publish, accountTargets: accounts })
+  const stop = async (post: { id: string; reviewToken: string }) => {
+    await start(post)
+    expect((await act(`${post.id}/desktop-abandon`, {})).body.status).toBe('blocked')
+  }
+  await service.request('/api/drafts', { body: aDraft({ id: 'repeated' }) })
+  const images = [await aSlidePicture(7), await aSlidePicture(8)]
+  const { body: first } = await service.request('/api/publications', {
+    body: await aReviewedRequest({ draftId: 'repeated', images }),
+  })
+  await stop(first)
+  const { body: again } = await act(`${first.id}/republish`, {
+    fingerprint: first.fingerprint,
+    requestId: randomUUID(),
+    channels: ['tiktok'],
+    confirm: CONFIRMATIONS.republish,
+    contentReviewed: true,
+  })
+  await stop(again)
+  await act('trash', { ids: [first.id], trashed: true })
+  expect((await act('purge', { ids: [first.id], confirm: CONFIRMATIONS.purge })).status).toBe(200)
+
+  const { fingerprint } = again
+  const resumed = await act(`${again.id}/desktop-resume`, { fingerprint, confirm: CONFIRMATIONS.resume })
+  expect((await start(resumed.body)).body).toMatchObject({ channels: ['tiktok'] })
+  await act(`${again.id}/desktop-abandon`, {})
 })
 
 test('a planned post of a library that was moved shows its pictures and is handed over', async () => {

@@ -65,6 +65,8 @@ export interface PublicationStore {
   all(): readonly StoredPublication[]
   /** Everything that was ever sent, what has been removed since included. */
   deliveries(): readonly Delivery[]
+  /** Whether its owner has removed it for good. */
+  isRemoved(id: string): boolean
   save(publication: StoredPublication): StoredPublication
   draft(id: string): Draft | null
   /**
@@ -97,6 +99,7 @@ export function createPublicationStore(
 ): PublicationStore {
   const find = (id: unknown) => store.get<StoredPublication>('publication', String(id ?? ''))
   const all = () => store.cachedList<StoredPublication>('publication')
+  const tombstones = () => store.cachedList<PurgeTombstone>('publication-purge-tombstone')
   const draft = (id: string) => store.get<Draft>('draft', String(id ?? ''))
   const draftsById = createIndex<Draft>()
   const copiesById = createIndex<CopyState>()
@@ -167,10 +170,8 @@ export function createPublicationStore(
       return publication
     },
     all,
-    deliveries() {
-      const tombstones = store.cachedList<PurgeTombstone>('publication-purge-tombstone')
-      return [...all(), ...tombstones.flatMap(({ sent }) => sent ?? [])]
-    },
+    deliveries: () => [...all(), ...tombstones().flatMap(({ sent }) => sent ?? [])],
+    isRemoved: (id) => tombstones().some((removed) => removed.id === id),
     save: (publication) => store.put('publication', withNews(publication)),
     draft,
     isStillReviewed: (publication, channels) => slideshowOf(publication, channels) === undefined,

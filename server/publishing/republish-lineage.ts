@@ -25,6 +25,8 @@ export function assertRepublishLineage(
   const { republishOf, republishRequestId, republishChannels, republishReboundChannels } = publication
   if (!republishOf || !republishRequestId) return
   const source = publications.find(republishOf)
+  // What was approved lies in the post itself, too.
+  if (!source && publications.isRemoved(republishOf)) return
   if (
     !source ||
     !belongsToWorkspace(source, publication.workspaceId) ||

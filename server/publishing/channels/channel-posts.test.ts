@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type JsonRecord, recordOf } from '../../../src/models/core/json.ts'
+import { drawnContentHash } from '../../../src/models/drafts/drawn-content.ts'
 import { HAS_SLEPT } from '../../../src/models/publishing/asked-hours-ago.ts'
 import { APP_PASSWORD, type Disturbance, startApiPlatforms } from '../../../tests/support/api-platforms.ts'
 import { canMount, whileReadOnly } from '../../../tests/support/read-only-disk.ts'
@@ -303,6 +304,17 @@ test('the same draft, drawn with other bytes, is not sent again until it shows s
   await expect(redrawn()).rejects.toMatchObject({ code: 'duplicate' })
   store.put('draft', { ...draft, slides: [{ text: 'Zwei' }] })
   expect((await redrawn()).status).toBe('published')
+})
+
+test('slides that were corrected while the earlier ones were on their way go out, too', async () => {
+  const posts = service()
+  const draft = { id: 'walk', workspaceId: 'main', slides: [{ text: 'Eins' }] }
+  const corrected = { ...draft, slides: [{ text: 'Zwei' }] }
+  store.put('draft', corrected)
+  await posts.start(aPost({ draftId: 'walk', drawnHash: drawnContentHash(draft) }))
+  const drawnHash = drawnContentHash(corrected)
+  const { status } = await posts.start(aPost({ draftId: 'walk', images: others, drawnHash }))
+  expect(status).toBe('published')
 })
 
 test('a post that was being sent when the service ended is unclear and never sent again', async () => {

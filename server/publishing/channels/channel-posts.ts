@@ -222,7 +222,10 @@ export function createApiChannelPosts({
       accountId: account.accountId,
       draftId,
       sourceHashes: slides.map(({ hash }) => hash),
-      ...(draft && belongsToWorkspace(draft, workspaceId) ? { drawnHash: drawnContentHash(draft) } : {}),
+      // It may have been edited since its pictures were drawn.
+      ...(draft && belongsToWorkspace(draft, workspaceId)
+        ? { drawnHash: textForm(input.drawnHash) || drawnContentHash(draft) }
+        : {}),
     }
     if (!dryRun) refuseDuplicate(content)
     const sources = slides.map(({ bytes }) => bytes)

@@ -98,6 +98,12 @@ async function earlierPost(failure: unknown): Promise<EarlierPost | undefined> {
   return earlier && earlierPostOf(earlier)
 }
 
+interface DrawnImages {
+  images: string[]
+  /** Names what they show: the slideshow may be edited while the channels get them one after the other. */
+  drawnHash: string
+}
+
 interface ApiChannelSectionProps {
   slideCount: number
   caption: string
@@ -110,7 +116,7 @@ interface ApiChannelSectionProps {
   awaited: string
   busy: boolean
   draftId: string | null
-  renderImages: () => Promise<string[]>
+  renderImages: () => Promise<DrawnImages>
   /** Nothing else of the panel starts meanwhile: it would take this section away, and the rest would stay unsent. */
   onSending: (send: () => Promise<void>) => void
   onChoice: (choice: FurtherChoice) => void
@@ -254,12 +260,12 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
               work,
             )
           : work()
-      const images = await untilDone(renderImages)
+      const drawn = await untilDone(renderImages)
       for (const row of rows) {
         await untilDone(question.answered)
         if (!isWanted()) break
         unsent.shift()
-        const result = await untilDone(() => sendOne(row, images, { workspaceId, askedAt }))
+        const result = await untilDone(() => sendOne(row, drawn, { workspaceId, askedAt }))
         if (mounted.current) setResults((last) => ({ ...last, [row.id]: result }))
         // Of a stored one that is unclear, the activity list tells.
         if (!isSeen() && (result.status !== 'uncertain' || !result.earlier)) tellResult(row.label, result)
@@ -279,7 +285,7 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
 
   async function sendOne(
     { id, format, info: { accountId } }: Row,
-    images: string[],
+    drawn: DrawnImages,
     { workspaceId, askedAt }: { workspaceId: string; askedAt: number },
   ): Promise<ChannelPostResult> {
     const ids = requestIds.current
@@ -288,7 +294,7 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
     try {
       refuseAfterSleep(askedAt)
       const confirmed = { confirm: CONFIRMATIONS.publish, rightsConfirmed: true, requestId: request }
-      const post = { channel: id, accountId, format, draftId, images, caption, title, ...confirmed }
+      const post = { channel: id, accountId, format, draftId, ...drawn, caption, title, ...confirmed }
       const answer = await sendChannelPost(post, workspaceId)
       ids.delete(id)
       const earlier = answer.status === 'uncertain' ? earlierPostOf(answer) : undefined

@@ -6,6 +6,7 @@ import { wishFor } from '../../clients/page-wishes.ts'
 import { TipBeside } from '../../kit/Fold.tsx'
 import { InfoTip } from '../../kit/InfoTip.tsx'
 import { getFormattingLocale } from '../../locales/translate.ts'
+import { drawnContentHash } from '../../models/drafts/drawn-content.ts'
 import { hasPendingImages } from '../../models/editor/slide-operations.ts'
 import { slotTime } from '../../models/planning/slot-time.ts'
 import { accountHandle } from '../../models/publishing/account-handle.ts'
@@ -296,7 +297,8 @@ export function ComposeView({
           draftId={panel.draftId}
           renderImages={async () => {
             await copy.flush()
-            return renderChannelImages(await saveAsSeen(panel))
+            const draft = await saveAsSeen(panel)
+            return { images: await renderChannelImages(draft), drawnHash: drawnContentHash(draft) }
           }}
           onSending={(send) =>
             operations.run(async ({ say, isCurrent }) => {
