@@ -61,6 +61,15 @@ test('a network that changes while the page loads stops no post', async () => {
   await loadPlatformPage({ view, platform: 'tiktok', url: 'https://www.tiktok.com/', load, retryDelayMs: 1 })
   expect(load).toHaveBeenCalledTimes(2)
 })
+test('where a load hangs, the page before it is not taken for the one that was asked for', async () => {
+  const load = vi.fn(async () => {})
+  load.mockRejectedValueOnce(new Error('Platform navigation timed out'))
+  const webContents = { isDestroyed: () => false, getURL: () => 'https://www.tiktok.com/', stop() {} }
+  const view = { webContents } as unknown as WebContentsView
+  const url = 'https://www.tiktok.com/@my.shop'
+  await loadPlatformPage({ view, platform: 'tiktok', url, load, retryDelayMs: 1 })
+  expect(load).toHaveBeenCalledTimes(2)
+})
 test('a last button that TikTok replaces right before its click is pressed once it is back', async () => {
   const answers = [{ clicked: false, count: 0 }, { clicked: true }, { clicked: true }]
   const driver = { probe: async () => 1, click: async () => answers.shift() } as unknown as PageDriver

@@ -13,13 +13,17 @@ const uploadPath = /^\/tiktokstudio\/upload\/?$/i
 const postPath = /^\/@[\w.]+\/(?:photo|video)\/\d+\/?$/i
 const detour = /\/(?:login|challenge|verify)(?:\/|$)/i
 
+function isSamePath(a: string, b: string): boolean {
+  const [path, other] = [a, b].map((address) => parseWebAddress(address)?.pathname.replace(/\/$/, ''))
+  return path !== undefined && path === other
+}
+
 /** Whether the page that is there counts as the one that was asked for. */
 export function reachedPlatformPage(platform: AccountPlatform, target: string, current: string): boolean {
   const [wanted, there] = [parseWebAddress(target), parseWebAddress(current)]
   if (!wanted || !there || !accountOrigin(platform, current) || wanted.origin !== there.origin) return false
   if (uploadPath.test(wanted.pathname)) return uploadPath.test(there.pathname)
-  const plain = (path: string) => path.replace(/\/$/, '')
-  if (postPath.test(wanted.pathname)) return plain(wanted.pathname) === plain(there.pathname)
+  if (postPath.test(wanted.pathname)) return isSamePath(target, current)
   return !detour.test(there.pathname)
 }
 
@@ -46,6 +50,7 @@ export async function loadPlatformPage({
   timeoutMs = 25_000,
 }: PageLoad): Promise<{ recovered: boolean; url: string; attempts: number }> {
   let failure: unknown
+  const before = addressOf(view)
   for (let attempt = 1; attempt <= attempts; attempt++) {
     try {
       await unlessCancelled(withinTime(load(view, url), timeoutMs, 'Platform navigation timed out'))
@@ -57,10 +62,11 @@ export async function loadPlatformPage({
       if (!isTransient || /timed out/i.test(message)) livePage(view)?.stop()
       if (!isTransient) throw error
     }
-    // The page may have arrived all the same.
+    // The page may have arrived all the same. The one before, which a hanging load leaves there, is another.
     for (let check = 0; check < settleChecks; check++) {
       const current = addressOf(view)
-      if (reachedPlatformPage(platform, url, current)) {
+      const isLeft = current !== before || isSamePath(url, current)
+      if (isLeft && reachedPlatformPage(platform, url, current)) {
         return { recovered: true, url: current, attempts: attempt }
       }
       checkCancelled()
