@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest'
-import { activeFilterList, activeMinViews, facetOptions, noFacets, relaxOneFilter } from './narrowing.ts'
+import {
+  activeFilterList,
+  activeMinViews,
+  facetOptions,
+  leastCount,
+  noFacets,
+  relaxOneFilter,
+} from './narrowing.ts'
 import { changedState, type DiscoverState } from './use-discover-view.ts'
 import { DEFAULT_VORLAGEN_VIEW } from './view-state.ts'
 
@@ -7,6 +14,11 @@ test('a typed least count goes before the preset', () => {
   expect(activeMinViews({ minPreset: '1m', minViews: '' })).toBe('1000000')
   expect(activeMinViews({ minPreset: 'all', minViews: '02500' })).toBe('2500')
   expect(activeMinViews({ minPreset: 'all', minViews: '' })).toBe('')
+})
+
+test('a least count that was stepped down to zero hides no post that nobody has measured', () => {
+  expect(activeMinViews({ minPreset: 'all', minViews: '0' })).toBe('')
+  expect(leastCount('0')).toBe('')
 })
 
 test('each active filter knows how to go', () => {

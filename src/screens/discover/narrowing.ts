@@ -29,9 +29,12 @@ const leastViews: Readonly<Record<ReachPreset, string>> = {
   '1m': '1000000',
 }
 
+/** Zero asks for nothing: it would leave out every post that nobody has measured. */
+export const leastCount = (typed: string): string => String(Number(typed) || '')
+
 /** A typed least count goes before the preset. */
 export function activeMinViews({ minViews, minPreset }: Pick<Narrowing, 'minViews' | 'minPreset'>): string {
-  return minViews === '' ? leastViews[minPreset] : String(Number(minViews))
+  return minViews === '' ? leastViews[minPreset] : leastCount(minViews)
 }
 
 export const FACET_HEADINGS: Readonly<Record<RadarFacet, string>> = {

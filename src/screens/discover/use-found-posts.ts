@@ -5,7 +5,7 @@ import { whenCalm } from '../../clients/when-idle.ts'
 import { recordsOf } from '../../models/core/json.ts'
 import type { DiscoveryAnswer } from '../../models/discover/discovery-answer.ts'
 import { type DiscoverParams, useDiscoverySearch } from './discover-search-client.ts'
-import { activeFilterList, activeMinViews, noFacets, relaxOneFilter } from './narrowing.ts'
+import { activeFilterList, activeMinViews, leastCount, noFacets, relaxOneFilter } from './narrowing.ts'
 import { useOnDeviceRadarLabels } from './on-device-labels.ts'
 import type { DiscoverPage, DiscoverState } from './use-discover-view.ts'
 import { useScrollRestore } from './use-discover-view.ts'
@@ -59,7 +59,7 @@ function discoverParams(
     q: isSaved ? state.bookmarkFilter : research.appliedQuery,
     scope: focus ? 'ids' : scope,
     minViews: activeMinViews(narrowing),
-    minLikes: narrowing.minLikes,
+    minLikes: leastCount(narrowing.minLikes),
     sort: state.ranking,
     includeRelated: flag(state.includeRelated),
     onlyPreview: flag(narrowing.onlyPreview),
