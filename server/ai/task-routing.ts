@@ -225,7 +225,7 @@ export function createTaskRouting({
       const chosenKeys = chosenKeysOf(record)
       const fields = fieldsOf(({ kind }) => {
         const [now, next] = [choiceOf(before, kind), choiceOf(preferences, kind)]
-        // The page sends all of them along. Whoever is left where they are was not chosen.
+        // Whoever is left where they are was not chosen.
         if (now.provider === next.provider && now.model === next.model) return lineOf(record, kind)
         if (isLent) return [...lineOf(record, kind), next]
         chosenKeys[kind] = []

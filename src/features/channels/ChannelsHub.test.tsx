@@ -210,3 +210,27 @@ test('whoever’s keychain refuses a YouTube sign-in can begin another one at on
   await row.getByRole('button', { name: 'Erneut versuchen' }).click()
   await expect.element(row.getByRole('button', { name: 'Verbinden' })).toBeEnabled()
 })
+
+test('whoever skips YouTube while Google’s page is open has skipped it', async () => {
+  const flow = { id: 'f', status: 'authorizing' }
+  const cancelYouTubeOAuth = vi.fn(async () => ({ ...flow, status: 'cancelled' }))
+  vi.stubGlobal('vazuvedDesktop', {
+    startYouTubeLogin: async () => flow,
+    getYouTubeOAuthStatus: async () => flow,
+    cancelYouTubeOAuth,
+  })
+  vi.stubGlobal('fetch', async (address: string) =>
+    Response.json(address.includes('youtube-accounts') ? { accounts: [] } : {}),
+  )
+  await render(<ChannelsHub />)
+  const guide = page.getByRole('region', { name: 'Geführte Verbindung' })
+  const press = (name: string) => guide.getByRole('button', { name }).click()
+  await press('Starten')
+  for (const _ of ['TikTok', 'Instagram']) await press('Überspringen')
+  await expect.element(page.getByText('Google-Anmeldung geöffnet')).toBeVisible()
+  await press('Überspringen')
+  await expect.element(page.getByText('Google-Anmeldung geöffnet')).not.toBeInTheDocument()
+  expect(cancelYouTubeOAuth).toHaveBeenCalled()
+  await press('Schließen')
+  await expect.element(guide).not.toBeInTheDocument()
+})

@@ -67,9 +67,12 @@ export function reduceGuidedConnectionQueue(queue: GuidedQueue, action: GuidedAc
     return { active: true, steps, current: nextGuidedConnectionStep(steps) }
   }
   const error = 'error' in action ? (action.error ?? '') : ''
-  const steps = queue.steps.map((step) =>
-    step.platform === action.platform ? { ...step, status: OUTCOMES[action.type], error } : step,
-  )
+  const hasEnded = action.type === 'failed' || action.type === 'cancelled'
+  const steps = queue.steps.map((step) => {
+    // Whoever skips a channel ends its sign-in, which tells so a moment later.
+    if (step.platform !== action.platform || (hasEnded && step.status === 'skipped')) return step
+    return { ...step, status: OUTCOMES[action.type], error }
+  })
   // A failure stays due, so that it can be tried again; after the last step the run ends by itself.
   const next = nextGuidedConnectionStep(steps)
   return { ...queue, active: queue.active && next !== null, steps, current: queue.active ? next : null }

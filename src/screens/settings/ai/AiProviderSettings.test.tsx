@@ -130,6 +130,24 @@ test('a provider that keeps its task after all keeps the model that was chosen f
   await expect.element(page.getByLabelText(/^Text: Mode/)).toHaveValue('chosen')
 })
 
+test('whoever changes who makes pictures leaves the texts to whom another window gave them', async () => {
+  const chatgpt = { id: 'chatgpt', name: 'ChatGPT', subscription: true, imageModels: ['plan'] }
+  const { page } = await open({
+    'ai/providers': {
+      providers: [openai, chatgpt],
+      preferences: { textProvider: 'openai', imageProvider: 'openai' },
+    },
+    'ai/credentials': { configured: { openai: true }, statuses: {} },
+  })
+  const sent = vi.spyOn(window, 'fetch')
+  await page.getByLabelText(/^(Bild-Erzeugung|Image generation)$/).selectOptions('chatgpt')
+  await page.getByRole('button', { name: /^(Aufgaben speichern|Save assignments)$/ }).click()
+  const choice = () => sent.mock.calls.find(([url]) => String(url).includes('ai/preferences'))?.[1]?.body
+  await expect
+    .poll(() => JSON.parse(String(choice())))
+    .toEqual({ imageProvider: 'chatgpt', imageModel: 'plan' })
+})
+
 for (const [id, cure] of [
   ['qwen', /region/i],
   ['gemini', /AQ\./],

@@ -83,9 +83,13 @@ export function AiTaskRouting({
   }
   const save = async () => {
     setBusy(true)
+    setNotice('')
     setError('')
     try {
-      const fields = AI_TASK_ROUTES.flatMap(({ provider, model }) => [provider, model])
+      // Only tasks that were touched: another window may have changed the rest.
+      const fields = AI_TASK_ROUTES.flatMap(({ provider, model }) =>
+        provider in edits || model in edits ? [provider, model] : [],
+      )
       await apiRequest('ai/preferences', Object.fromEntries(fields.map((field) => [field, routing[field]])), {
         timeoutMs: 8000,
       })
