@@ -40,6 +40,8 @@ export interface StickerLane {
   claim(options?: { prefetch?: boolean }): StickerItem | undefined
   takeLocal(): StickerItem[]
   closePrefetch(): void
+  /** For another try: what has failed, or was given up when the last one ended, is made after all. */
+  reopen(): void
   run(item: StickerItem, context: StickerContext): Promise<void>
   drain(): Promise<void>
   readonly remaining: number

@@ -213,3 +213,44 @@ test('wishes that no AI could read are read when their owner goes on, and nothin
   expect(draft?.slides.map(({ sourceSlide }) => sourceSlide)).toEqual([2, 1, 3, undefined])
   expect(draft?.slides[3]?.layers).toContainEqual(expect.objectContaining({ type: 'image' }))
 })
+
+test('a version whose texts have failed gets all of its stickers in the next try, and pays for each once', async () => {
+  await startWithPost()
+  // From now on, the template is known.
+  await make({ mode: 'format', photos: 'mood', stickers: false })
+  await service.stop()
+  const slides = [1, 2, 3].map((place) => ({
+    title: `Eigener Titel ${place}`,
+    body: 'Dazu noch ein paar eigene Worte für den Morgen.',
+    imageSubject: 'a window',
+  }))
+  world = await startCreationWorld({
+    data,
+    env: { ...quickCutout, RADAREZ_EARLY_DRAFT_MS: '1' },
+    answer: JSON.stringify({ variants: [{ slides }] }),
+  })
+  const pictures = () => world!.requests.filter(({ path }) => path.includes('/images/'))
+  const isPicture = () => world!.requests.at(-1)!.path.includes('/images/')
+  const isArcher = () => isPicture() && String(world!.requests.at(-1)!.body).includes('archer')
+  const failed = Promise.withResolvers<void>()
+  const refusal = () => ({ status: 401, until: wait(500) })
+  world.behave = () => (isPicture() ? { status: isArcher() ? 500 : 200, until: failed.promise } : refusal())
+  const version = { idea: '', intent: 'remix', sourceId: TEMPLATE_ID, mode: 'format', photos: 'source' }
+  const id = await world.start(version)
+  await world.reaches(id, ({ job }) => job.status === 'blocked')
+  expect(pictures()).toHaveLength(6)
+  failed.resolve()
+  await world.reaches(id, ({ job }) => job.imageCount === 3)
+  await wait(1000)
+
+  // One of them comes once the slideshow can be edited, to a slide that has another one already.
+  const saved = Promise.withResolvers<void>()
+  world.behave = () => (isArcher() ? { status: 200, until: saved.promise } : 'good')
+  const headers = { Origin: world.service.url }
+  await world.service.request('/api/public-adapt', { body: { jobId: id }, headers })
+  await world.reaches(id, ({ draft }) => draft !== null)
+  saved.resolve()
+  const { draft } = await world.reaches(id, ({ job }) => job.status === 'completed')
+  const stickers = draft?.slides.map(({ layers }) => layers.filter(({ type }) => type === 'image').length)
+  expect([stickers, pictures().length]).toEqual([[2, 2, 2], 7])
+})

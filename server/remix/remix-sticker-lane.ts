@@ -18,7 +18,7 @@ export interface LaneContext extends Omit<StickerContext, 'imageStyle'> {
   slides: readonly { sourceIndex?: number | null; design?: object | null }[]
   /** Whether this run may still write to the creation. */
   canWrite(): boolean
-  /** Adds an event to the creation and stores the fields. */
+  /** Adds an event to the creation and stores the fields. Also told of what was drawn when that had ended. */
   write(text: string, fields: { remixStickers: StickerRecord }): void
 }
 
@@ -34,6 +34,8 @@ export interface StickerLane {
   takeLocal(): StickerItem[]
   /** Leaves the stickers that wait to the image step. */
   closePrefetch(): void
+  /** For another try of its creation: what has failed, or was given up when the last one ended, is made after all. */
+  reopen(): void
   /** Makes one sticker. A failed one is noted and left out; this never rejects. */
   run(item: StickerItem, context: LaneContext): Promise<void>
   /** Waits for everything that was started, also meanwhile. */
@@ -69,14 +71,23 @@ export function createStickerLane({
 }: StickerLaneOptions): StickerLane {
   const plan = normalizeStickerPlan(stored)
   const planned = plan?.items ?? []
-  const items = finishedOf(saved, planned)
-  const isOpen = ({ key }: StickerItem) => !items[key]
-  const waiting = planned.filter((item) => isOpen(item) && !item.local)
-  let shapes = planned.filter((item) => isOpen(item) && item.local)
-  const running = new Set<Promise<void>>()
+  let items: Record<string, StickerResult> = {}
+  let waiting: StickerItem[] = []
+  let shapes: StickerItem[] = []
+  /** By the key of the sticker. */
+  const running = new Map<string, Promise<void>>()
   let isPrefetchOpen = true
   /** Once the allowance is used up, the others would wait for the same refusal. */
   let usedUp: { error: unknown } | null = null
+
+  function open(results: unknown): void {
+    items = finishedOf(results, planned)
+    const missing = planned.filter(({ key }) => !items[key] && !running.has(key))
+    waiting = missing.filter(({ local }) => !local)
+    shapes = missing.filter(({ local }) => local)
+    usedUp = null
+  }
+  open(saved)
 
   const record = (): StickerRecord => ({ ...stickerProgress(items, plan), items: { ...items } })
 
@@ -106,12 +117,11 @@ export function createStickerLane({
 
   async function run(item: StickerItem, context: LaneContext): Promise<void> {
     const { signal, canWrite, write } = context
-    const mayWrite = () => !signal?.aborted && canWrite()
-    if (!mayWrite()) return
+    if (signal?.aborted || !canWrite()) return
     const result = await make(item, context).catch(
       (error): StickerResult => ({ status: 'failed', error: clipText(messageOf(error), 200) }),
     )
-    if (!mayWrite()) return
+    if (signal?.aborted || (result.status === 'failed' && !canWrite())) return
     items[item.key] = result
     const remixStickers = record()
     const total = planned.length
@@ -126,7 +136,11 @@ export function createStickerLane({
 
   return {
     plan,
-    state: { items },
+    state: {
+      get items() {
+        return items
+      },
+    },
     record,
     claim: ({ prefetch = false } = {}) => (prefetch && !isPrefetchOpen ? undefined : waiting.shift()),
     takeLocal() {
@@ -137,16 +151,17 @@ export function createStickerLane({
     closePrefetch() {
       isPrefetchOpen = false
     },
+    reopen: () => open({ items }),
     run(item, context) {
       const work = run(item, context)
         // Its event could not be written: the creation has more to say about that than a sticker.
         .catch((error) => console.error('Sticker not recorded:', messageOf(error)))
-        .finally(() => running.delete(work))
-      running.add(work)
+        .finally(() => running.delete(item.key))
+      running.set(item.key, work)
       return work
     },
     async drain() {
-      while (running.size > 0) await Promise.all(running)
+      while (running.size > 0) await Promise.all(running.values())
     },
     get remaining() {
       return waiting.length

@@ -28,7 +28,12 @@ interface FinishedStickers {
   results: { items?: Readonly<Record<string, StickerResult>> } | null | undefined
 }
 
-/** Lays the finished stickers on their slides, clear of the new texts. A slide without any stays as it is. */
+const isSticker = (layer: SlideLayer): layer is ImageLayer => /^remix-sticker-/.test(layer.id)
+
+/**
+ * Lays the finished stickers on their slides, clear of the new texts and beside those that are there already. A slide
+ * without any stays as it is.
+ */
 export function applyRemixStickers<Slide extends DecoratedSlide>(
   slides: readonly Slide[],
   { plan: stored, results }: FinishedStickers,
@@ -39,8 +44,7 @@ export function applyRemixStickers<Slide extends DecoratedSlide>(
     const stickers = stickerLayers(slide, index, plan, results?.items ?? {})
     if (stickers.length === 0) return slide
     // The template's own decorations take the place of an accent that was added for want of them.
-    const isReplaced = ({ id }: SlideLayer) => /^(remix-sticker|generated-icon)-/.test(id)
-    let layers = (slide.layers ?? []).filter((layer) => !isReplaced(layer))
+    let layers = (slide.layers ?? []).filter(({ id }) => !id.startsWith('generated-icon-'))
     for (const sticker of stickers) {
       if (layers.length < MAX_LAYERS) layers = insertBelowText(layers, sticker)
     }
@@ -55,18 +59,21 @@ function stickerLayers(
   results: Readonly<Record<string, StickerResult>>,
 ): ImageLayer[] {
   const texts = textBoxes(slide)
+  const earlier = (slide.layers ?? []).filter(isSticker)
   const stickers: ImageLayer[] = []
+  // Slides may have been moved since, and some of their stickers taken off.
+  const last = Math.max(0, ...earlier.map(({ id }) => Number(id.split('-').at(-1)) || 0))
   for (const placement of plan.placements) {
     const result = placement.slide === index ? results[placement.key] : undefined
     if (result?.status !== 'done' || !/^\/media\/[\w.-]+$/.test(result.assetURL)) continue
     const aspect = result.width > 0 && result.height > 0 ? clamp(result.width / result.height, 0.1, 10) : 1
     const box = boxOfAspect(placement, aspect)
     const wasBehind = placement.placement === 'behind'
-    const place = wasBehind ? box : besideText(box, aspect, texts, stickers)
+    const place = wasBehind ? box : besideText(box, aspect, texts, [...earlier, ...stickers])
     // Long texts may leave no room beside them; they are read before any decoration.
     const isBehind = wasBehind || coverage(place, texts) > tolerated
     stickers.push({
-      id: `remix-sticker-${index + 1}-${stickers.length + 1}`,
+      id: `remix-sticker-${index + 1}-${last + stickers.length + 1}`,
       type: 'image',
       src: result.assetURL,
       ...place,

@@ -64,7 +64,7 @@ interface Composition {
   images: readonly (NativeImage | undefined)[]
   /** Places whose pictures are still being made. */
   pending: ReadonlySet<number>
-  stickers: StickerLane | null
+  stickers: Pick<StickerLane, 'plan' | 'state'> | null
   legible: CreationServices['legible']
   applyRemixStickers: StickerTools['applyRemixStickers']
 }

@@ -122,11 +122,13 @@ export function createEarlyStarts(options: EarlyStartsOptions): EarlyStarts {
     prefetchStickers({ jobId, plan, slides }) {
       const job = findStartable(jobId)
       if (!job) return
-      // What an earlier try has left there counts its failed stickers as made.
-      if (lanes.find(jobId)?.earlyImages.size === 0) lanes.drop(jobId)
+      const earlier = lanes.find(jobId)
+      // What an earlier try has drawn is on the creation, and what is still being drawn comes.
+      if (earlier?.earlyImages.size === 0 && !earlier.stickers?.inflight) lanes.drop(jobId)
       const lane = lanes.withStickers(job, plan)
       const { stickers, limiter, controller } = lane
       if (!stickers) return
+      stickers.reopen()
       const { signal } = controller
       const context = {
         job,
@@ -134,7 +136,10 @@ export function createEarlyStarts(options: EarlyStartsOptions): EarlyStarts {
         slides,
         signal,
         canWrite: () => isOpenCreation(records.find(jobId)),
-        write: (text: string, fields: CreationFields) => void records.write(jobId, text, fields),
+        // Where the texts have failed meanwhile, the next try finds what was paid for.
+        write(text: string, fields: CreationFields) {
+          if (!records.write(jobId, text, fields)) records.note(jobId, fields)
+        },
       }
       const shapes = stickers.takeLocal()
       const total = stickers.plan?.items.length ?? 0

@@ -59,6 +59,8 @@ export function createRunDraft(options: RunDraftOptions): RunDraft {
   const finishedStickers = () => new Set(Object.keys(stickers?.state.items ?? {}))
   /** Whoever took one of these off its slide doesn't want it back. After an open decision all are there. */
   let laidStickers = earlier && claimed.imageLimit ? finishedStickers() : new Set<string>()
+  /** Of one that was stopped, nobody knows which of them it has shown. */
+  const knowsLaid = !earlier || Boolean(claimed.imageLimit)
 
   return {
     get id() {
@@ -79,8 +81,11 @@ export function createRunDraft(options: RunDraftOptions): RunDraft {
       const { images } = pictures
       const { legible } = services
       const { applyRemixStickers } = remix
+      // Others may be finished meanwhile, and are laid on afterwards.
+      const finished = stickers && { plan: stickers.plan, state: { items: { ...stickers.state.items } } }
       laidStickers = finishedStickers()
-      const slides = await composeSlides({ job, images, pending, stickers, legible, applyRemixStickers })
+      const composition = { job, images, pending, stickers: finished, legible, applyRemixStickers }
+      const slides = await composeSlides(composition)
       refuseOriginalImages(slides, store.get('post', job.sourceId ?? ''))
       const fields = draftFields(job, services.workspaceFor(job.workspaceId))
       // Together: a crash in between would leave a slideshow that its creation makes a second time.
@@ -131,7 +136,7 @@ export function createRunDraft(options: RunDraftOptions): RunDraft {
         const decorated = remix.applyRemixStickers(saved, { plan: { ...plan, placements }, results })
         const hasSticker = ({ id: layer }: { id: string }) => layer.startsWith('remix-sticker-')
         return saved.map((slide, index) =>
-          slide.layers.some(hasSticker) ? slide : (decorated[index] ?? slide),
+          !knowsLaid && slide.layers.some(hasSticker) ? slide : (decorated[index] ?? slide),
         )
       })
     },
