@@ -246,6 +246,10 @@ test('a day of designing with the mouse, undone and redone to the same pixels', 
   await page.keyboard.press('Escape')
   await drag(page, onSlide(page, 'chair'), { x: 0, y: 0.05 * stage.height })
   await stored(title, (slides) => layerOf(slides, 'lamp').y).toBeCloseTo(0.75, 2)
+  for (let press = 0; press < 3; press++) await page.keyboard.press('Shift+ArrowDown')
+  await stored(title, (slides) =>
+    ['lamp', 'chair', 'plant'].map((id) => layerOf(slides, id).y.toFixed(3)),
+  ).toEqual(['0.772', '0.772', '0.772'])
 
   // A sticker, turned in steps.
   await page.keyboard.press('Escape')

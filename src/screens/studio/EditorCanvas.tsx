@@ -16,6 +16,7 @@ import { ZoomControl } from './canvas/ZoomControl.tsx'
 import { useEditor } from './editor-state.ts'
 import { SafeZoneMenu, SafeZoneOverlay } from './SafeZoneOverlay.tsx'
 import { saveSafeZone } from './safe-zone-choice.ts'
+import { rememberSticker } from './sticker-recents.ts'
 
 /** The slide on its stage, with the tools around it. */
 export function EditorCanvas({ view }: { view: RefObject<ViewportCommands | null> }): JSX.Element {
@@ -166,8 +167,9 @@ function useCanvasDrop(stage: RefObject<HTMLElement | null>) {
         event.preventDefault()
         setIsFile(false)
         const sticker = parseStickerPayload(event.dataTransfer.getData(STICKER_MIME))
-        if (sticker) return void commands.insertSticker(sticker, { drop: pointOf(event) })
-        commands.uploadPicture(droppedFiles(event.dataTransfer))
+        if (!sticker) return commands.uploadPicture(droppedFiles(event.dataTransfer))
+        void commands.insertSticker(sticker, { drop: pointOf(event) })
+        rememberSticker(sticker)
       },
     },
   }

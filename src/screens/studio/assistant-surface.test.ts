@@ -128,6 +128,14 @@ test.each([
   expect(titles()).toEqual(expected)
 })
 
+test('a slide that the assistant adds shows the photo of the one before it as that does', async () => {
+  const { surface, slides } = openEditor(['Eins'])
+  const photo = { image: '/media/tee.png', design: { imageCrop: { x: 0.2, y: 0.5, zoom: 2 } } }
+  slides()[0] = { ...slides()[0]!, ...photo }
+  await surface.apply('editor.addSlide', { position: 'end', title: 'Neu' })
+  expect(slides()[1]).toMatchObject(photo)
+})
+
 test('no second picture is paid for while the creation of a slideshow makes that of its slide', async () => {
   const { surface, slides } = openEditor(['Eins'])
   slides()[0]!.imagePending = 'c1:0'

@@ -98,7 +98,9 @@ export function createEditorSurface(
       const place = Number.parseInt(String(position), 10)
       const index = Number.isNaN(place) ? count : clamp(place - 1, 0, count)
       const template = deck.slides()[Math.max(0, index - 1)]
-      const blank = { ...createManualSlide(template), image: template?.image ?? '' }
+      // It shows the same photo, which its crop belongs to.
+      const { image = '', design = null } = template ?? {}
+      const blank = { ...createManualSlide(template), image, design }
       let slide = rewritten(blank, { title: trimmed(title), body: trimmed(body) })
       const address = trimmed(logoUrl)
       if (logo === true && address) {

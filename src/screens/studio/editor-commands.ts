@@ -1,8 +1,17 @@
-import { elementBox, nudgeElement, patchElementBox, textOf } from '../../models/editor/slide-elements.ts'
+import {
+  elementBox,
+  elementBoxes,
+  nudgeElement,
+  patchElementBox,
+  patchElementBoxes,
+  textOf,
+} from '../../models/editor/slide-elements.ts'
 import { EDITOR_MAX_SLIDES } from '../../models/editor/slide-list.ts'
 import { MAX_LAYERS } from '../../models/slide/layers.ts'
+import { SLIDE_HEIGHT, SLIDE_WIDTH } from '../../models/slide/render-formats.ts'
 import { measureContext } from '../../render/page-fonts.ts'
 import { createAiCommands } from './ai-actions.ts'
+import { moveGroup } from './canvas/snapping.ts'
 import { createCropCommands } from './crop-commands.ts'
 import { withDesign, withLayer, withNewWords } from './deck-operations.ts'
 import { type EditorCommandName, leadToTools } from './editor-shortcuts.ts'
@@ -91,12 +100,20 @@ export function createEditorCommands(host: EditorHost, deck: OpenDeck): EditorCo
     ...ai,
 
     run: ({ command, dx = 0, dy = 0 }) => {
-      if (!deck.slide()) return false
+      const slide = deck.slide()
+      if (!slide) return false
       if (command !== 'nudge') return byKey[command]()
       const id = deck.selectedId()
-      const box = elementBox(deck.slide(), id)
+      const box = elementBox(slide, id)
       if (!id || !box) return false
-      if (!box.locked) deck.changeSlide((slide) => patchElementBox(slide, id, nudgeElement(box, dx, dy, id)))
+      const several = deck.multi()
+      if (several.length > 0) {
+        const boxes = elementBoxes(slide, several).filter(({ locked }) => !locked)
+        const moved = moveGroup(boxes, dx / SLIDE_WIDTH, dy / SLIDE_HEIGHT)
+        deck.changeSlide((current) => patchElementBoxes(current, moved))
+      } else if (!box.locked) {
+        deck.changeSlide((current) => patchElementBox(current, id, nudgeElement(box, dx, dy, id)))
+      }
       return true
     },
   }

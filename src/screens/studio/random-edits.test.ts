@@ -107,6 +107,22 @@ test('a sticker that was picked while another one was cut out stays', async () =
   expect(shown()).toEqual(['/media/spoon.png'])
 })
 
+test('arrows move all that is selected together, as far as each of it can go, but for what is locked', () => {
+  const { deck, commands } = openDeck(openStoredSlides([{ title: 'One', body: '', design: {} }]))
+  for (let count = 0; count < 3; count++) commands.addLine()
+  const [first, second, third] = deck.slide()!.layers.map(({ id }) => id)
+  commands.updateLayer(second!, { y: 0.9, height: 0.05 })
+  commands.toggleLock(third)
+  const places = () => deck.slide()!.layers.map(({ x, y }) => [x, y])
+  commands.selectMany([first!, second!, third!])
+  commands.run({ command: 'nudge', dx: 108, dy: 135 })
+  expect(places()).toEqual([
+    [0.22, 0.63],
+    [0.22, 0.95],
+    [0.12, 0.58],
+  ])
+})
+
 test('a text that is shown below a heading alone is as readable as that', () => {
   const design = { titleColor: '#1a1a1a', ink: '#ffffff', bodyVisible: false }
   const { deck, commands } = openDeck(openStoredSlides([{ title: 'Carrots', body: '', design }]))

@@ -27,8 +27,6 @@ import {
   isBehindText,
   layerOf,
   marqueeHits,
-  nudgeElement,
-  patchElementBox,
   selectableIds,
   snapBoxes,
   textOf,
@@ -332,16 +330,7 @@ function ElementFrame({
       event.preventDefault()
       const { left, bottom } = event.currentTarget.getBoundingClientRect()
       openElementMenu(editor, id, { clientX: left, clientY: bottom }, t)
-      return
     }
-    const arrow = ARROWS[event.key]
-    // A copy is selected while the keyboard is still with its original: then the editor's own keys move it.
-    if (!arrow || event.metaKey || event.ctrlKey || event.altKey || selectedId !== id) return
-    event.preventDefault()
-    if (box.locked) return
-    const distance = event.shiftKey ? 10 : 1
-    const moved = nudgeElement(box, arrow[0] * distance, arrow[1] * distance, id)
-    commands.changeSlide((current) => patchElementBox(current, id, moved))
   }
   const geometry = isEditing ? fieldGeometry(measureContext(), slide, id, scale) : null
   return (
@@ -401,13 +390,6 @@ function ElementFrame({
       )}
     </div>
   )
-}
-
-const ARROWS: Readonly<Record<string, [x: number, y: number]>> = {
-  ArrowLeft: [-1, 0],
-  ArrowRight: [1, 0],
-  ArrowUp: [0, -1],
-  ArrowDown: [0, 1],
 }
 
 function SelectionChrome({ editor, slide, box, scale, begin }: FrameProps): JSX.Element {

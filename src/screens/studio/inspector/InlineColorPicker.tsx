@@ -52,7 +52,10 @@ export function InlineColorPicker({
         className="inline-color"
         aria-haspopup="dialog"
         aria-expanded={open}
-        onClick={() => setOpen(!open)}
+        onClick={() => {
+          setTyped({ value, text: value })
+          setOpen(!open)
+        }}
       >
         <span className="inline-color-label">{label}</span>
         <span className="inline-color-value">
