@@ -950,6 +950,15 @@ test('whoever chooses a template while their idea is written gets another slides
   await vi.waitFor(() => expect(bodiesOf('studio/generate')).toHaveLength(1))
 })
 
+test('the number of slides that an own template brings along goes with it', async () => {
+  await app.commands.createPost('Ruhige Abende')
+  const { ideaSlideCount } = app.get().draft
+  await app.commands.useTemplate({ kind: 'format', id: 'sf-own' }, 'create', 10)
+  expect(app.get().draft).toMatchObject({ topic: 'Ruhige Abende', ideaSlideCount: 10 })
+  await app.commands.useTemplate({ kind: 'starter', id: 'mindset-late' })
+  expect(app.get().draft).toMatchObject({ topic: 'Ruhige Abende', ideaSlideCount })
+})
+
 test('a slideshow that is being written anew is paid for once, also by whoever opens it again meanwhile', async () => {
   const texts = Promise.withResolvers<unknown>()
   service['studio/generate'] = () => texts.promise

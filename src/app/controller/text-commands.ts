@@ -6,7 +6,8 @@ import { showToast } from '../../kit/toast-stack.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
 import { type JsonRecord, recordsOf } from '../../models/core/json.ts'
 import { UNREACHABLE } from '../../models/core/unreachable.ts'
-import { IDEA_MIN_LENGTH } from '../../models/creator/creation-wishes.ts'
+import { clampSlideCount, IDEA_MIN_LENGTH } from '../../models/creator/creation-wishes.ts'
+import { creatorFormatSlideCount } from '../../models/creator/creator-formats.ts'
 import { draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
 import { normalizeTemplateReference } from '../../models/drafts/template-reference.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
@@ -252,10 +253,14 @@ export function createTextCommands(app: AppController): TextCommands {
       // What is being written has its look already: this becomes another one.
       const isWritten = isBriefStarted(draft) && draft.editor.rewrite
       await commands.createPost(isWritten ? draft.topic : undefined)
-      changeDraft(app, app.get().draft.editor, {
+      const brief = app.get().draft
+      // An own template brings its number of slides along, which goes with it.
+      const hasOwn = brief.template?.kind === 'format'
+      const usual = clampSlideCount(creatorFormatSlideCount(brief.format), brief.ai)
+      changeDraft(app, brief.editor, {
         template,
         briefTouched: true,
-        ...(slideCount && { ideaSlideCount: slideCount }),
+        ...((slideCount || hasOwn) && { ideaSlideCount: slideCount || usual }),
       })
     },
   }

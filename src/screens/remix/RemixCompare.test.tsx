@@ -219,6 +219,17 @@ test('a version whose images are missing is not announced as ready', async () =>
   await expect.element(page.getByText(/^Deine neue Version ist fertig/)).not.toBeInTheDocument()
 })
 
+test('while its turn is yet to come, each slide has the role of its original, wherever that was moved', async () => {
+  const { remix } = finished()
+  const variants = [{ slides: ['Eins', 'Zwei'].map((title) => ({ title, body: '' })) }]
+  const moved = { stage: 'read', variants, sources: [2, 0], breakdown: { roles: ['hook', 'twist', 'cta'] } }
+  const stored = { job: { id: 'job-4', status: 'preparing' }, remix: { ...remix, ...moved } }
+  vi.stubGlobal('fetch', async () => Response.json(stored))
+  await render(<Screen isShown stored={stored} />)
+  await expect.element(page.getByText('1 · CTA')).toBeInTheDocument()
+  await expect.element(page.getByText('2 · Hook')).toBeInTheDocument()
+})
+
 test('approved texts can be written again once their version is prepared, not while it waits for its turn', async () => {
   const { remix } = finished(0)
   const making = (stage: string) => ({

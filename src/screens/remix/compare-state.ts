@@ -100,6 +100,11 @@ export function useComparison({
   const positions = Array.from({ length: count }, (_, index) => index).filter(
     (index) => !draft || !knowsOriginals || sources.length === 0 || slideOf(index),
   )
+  const originalRoles = remix?.breakdown?.roles
+  const explained =
+    originalRoles && sources.length > 0
+      ? sources.map((source) => originalRoles[source] ?? 'value')
+      : originalRoles
   const originalOf = (index: number) => {
     const source = sources[index] ?? index
     return { file: files.find((file) => file.index === source + 1) ?? files[source], n: source + 1 }
@@ -242,7 +247,7 @@ export function useComparison({
     draft,
     originalOf,
     positions,
-    roles: remixSampleRoles(count, remix?.roles?.length ? remix.roles : remix?.breakdown?.roles),
+    roles: remixSampleRoles(count, remix?.roles?.length ? remix.roles : explained),
     flags,
     hasRetried: texts.similarity?.retried ?? false,
     written,

@@ -12,8 +12,10 @@ import { Button } from '../../../kit/Button.tsx'
 import { keepFocusInPlace } from '../../../kit/floating/lost-focus.ts'
 import { ignoreStrayPresses } from '../../../kit/stray-presses.ts'
 import type { ImageCollection } from '../../../models/collections/image-collection.ts'
+import type { SlideFormat } from '../../../models/decks/slide-format.ts'
 import type { ListedAutomation } from '../../../models/planning/automation-views.ts'
 import type { PostingRhythm } from '../../../models/planning/posting-rhythm.ts'
+import { starterCatalog } from '../../../models/starter/starter-gallery.ts'
 import { AutomationCard } from './AutomationCard.tsx'
 import { AutomationEditor } from './AutomationEditor.tsx'
 
@@ -28,6 +30,7 @@ async function openEditor(
   rhythms: PostingRhythm[] = [],
   collections: ImageCollection[] = [],
   automations: ListedAutomation[] = [],
+  formats: SlideFormat[] = [],
 ) {
   vi.stubGlobal('fetch', async (address: string) =>
     Response.json(String(address).includes('ai/providers') ? setup : { configured, statuses: {} }),
@@ -41,7 +44,7 @@ async function openEditor(
   })
   const initial = { ...defaults, ...change }
   const onClose = vi.fn()
-  const none = { collections, automations, formats: [], rhythms, nextTopic: null, automationId: null }
+  const none = { collections, automations, formats, rhythms, nextTopic: null, automationId: null }
   const unused = { onSaved() {}, onRhythmSaved() {}, onEditTimes() {}, onOpenDraft() {} }
   const reads = { readState: async () => null, reloadCollections: async () => {} }
   await render(<AutomationEditor {...none} {...unused} {...reads} initial={initial} onClose={onClose} />)
@@ -81,6 +84,31 @@ test.each([true, false])(
     expect(line.element().textContent.includes('Dein Key rechnet pro Nutzung ab.')).toBe(openai)
   },
 )
+
+test('what AI images show can be described in several words', async () => {
+  await openEditor({ images: 'ai', look: { templateIds: [], formatIds: [] } })
+  await page.getByRole('button', { name: /Look/ }).click()
+  await page.getByRole('button', { name: 'Ort festlegen' }).click()
+  const place = page.getByRole('textbox', { name: 'Szene und Umgebung' })
+  await userEvent.type(place, 'In einer Küche')
+  await expect.element(place).toHaveValue('In einer Küche')
+})
+
+test('a template too many takes the place of the first that was chosen, not of the last', async () => {
+  const format = { id: 'sf-own', name: 'Eigene', language: 'de', preview: [], slideCount: 6 }
+  const formats = [format] as unknown as SlideFormat[]
+  const [first, second, third, fourth] = starterCatalog({ contentLanguage: 'de' })
+  const look = { templateIds: [first!.id, second!.id, third!.id], formatIds: [] }
+  await openEditor({ look, language: 'de' }, {}, undefined, [], [], [], formats)
+  await page.getByRole('button', { name: /Look/ }).click()
+  await page.getByRole('button', { name: 'Alle', exact: true }).click()
+  const card = (name: string) => page.getByRole('button', { name, exact: true })
+  await card('Eigene').click()
+  await card(fourth!.title).click()
+  await expect.element(card(fourth!.title)).toHaveAttribute('aria-pressed', 'true')
+  await expect.element(card('Eigene')).toHaveAttribute('aria-pressed', 'true')
+  await expect.element(card(first!.title)).toHaveAttribute('aria-pressed', 'false')
+})
 
 test('posting times that were saved elsewhere name their place: nobody there lives by this clock', async () => {
   const rhythm = { times: ['08:30'], weekdays: [1], cap: 4, enabled: true } as PostingRhythm

@@ -26,7 +26,6 @@ import { TextField } from '../../../kit/TextField.tsx'
 import { ThumbnailImage } from '../../../kit/ThumbnailImage.tsx'
 import type { ImageCollection } from '../../../models/collections/image-collection.ts'
 import { messageOf } from '../../../models/core/app-error.ts'
-import { normalizeCreatorOptions } from '../../../models/creator/creator-looks.ts'
 import type { SlideFormat } from '../../../models/decks/slide-format.ts'
 import type { TemplateReference } from '../../../models/drafts/template-reference.ts'
 import { MAX_AUTOMATION_SLIDES, MIN_AUTOMATION_SLIDES } from '../../../models/planning/automation.ts'
@@ -72,15 +71,17 @@ export function LookStep({ editor, formats, collections, reloadCollections }: Lo
   const { t } = useLocale()
   const { language: brandLanguage } = useBrandContentLanguage()
   const { value, change, source, setSource, setProblem, topics } = editor
-  const { look, images, slideCount, cta } = value
-  const creatorOptions = normalizeCreatorOptions(value.creatorOptions)
+  // As they are typed: without the space at their end, the next word would join the last one.
+  const { look, images, slideCount, cta, creatorOptions } = value
   /** The collection that pictures are looked for; null while nobody does. */
   const [searchFor, setSearchFor] = useState<string | null>(null)
   const [openId, setOpenId] = useState('')
+  /** The templates as they were chosen one after another, which the look doesn't keep. */
+  const [chosenIds, setChosenIds] = useState<readonly string[]>([])
   const templates: TemplateReference[] = [
     ...look.formatIds.map((id) => ({ kind: 'format', id }) as const),
     ...look.templateIds.map((id) => ({ kind: 'starter', id }) as const),
-  ]
+  ].sort((a, b) => chosenIds.indexOf(a.id) - chosenIds.indexOf(b.id))
   const mayAddPhotos = mayAsk('collections')
   const setup = useAiSetup()
   const hasAi = setup.catalog && aiKeyStatus(setup, { images: true }) !== 'missing'
@@ -89,6 +90,7 @@ export function LookStep({ editor, formats, collections, reloadCollections }: Lo
   const link = (id: string, role: CollectionRole = 'all') => change(linked(value, id, role))
 
   function chooseTemplates(chosen: TemplateReference[]): void {
+    setChosenIds(chosen.map(({ id }) => id))
     const idsOf = (kind: TemplateReference['kind']) =>
       chosen.filter((template) => template.kind === kind).map(({ id }) => id)
     editor.chooseLook({ templateIds: idsOf('starter'), formatIds: idsOf('format') })
