@@ -1311,7 +1311,10 @@ test('whatever takes the place of a post for the second account goes there, too'
     .first()
     .click()
   await dialog.getByRole('button', { name: 'Review new version' }).click()
-  await dialog.getByText(/^What it keeps/).waitFor()
+  await dialog
+    .getByText(/^What it keeps/)
+    .first()
+    .waitFor()
 })
 
 test('a slideshow goes to the account that its brand has chosen since it was opened, but to no other one than stands there', async () => {

@@ -7,7 +7,6 @@ import { AppError, messageOf } from '../../models/core/app-error.ts'
 import { type JsonRecord, recordsOf } from '../../models/core/json.ts'
 import { UNREACHABLE } from '../../models/core/unreachable.ts'
 import { clampSlideCount, IDEA_MIN_LENGTH } from '../../models/creator/creation-wishes.ts'
-import { creatorFormatSlideCount } from '../../models/creator/creator-formats.ts'
 import { draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
 import { normalizeTemplateReference } from '../../models/drafts/template-reference.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
@@ -249,6 +248,7 @@ export function createTextCommands(app: AppController): TextCommands {
         wishFor('plan', { show: 'automations', template })
         return commands.changePage('plan')
       }
+      const { creatorFormatSlideCount } = await import('../../models/creator/creator-formats.ts')
       const { draft } = app.get()
       // What is being written has its look already: this becomes another one.
       const isWritten = isBriefStarted(draft) && draft.editor.rewrite
