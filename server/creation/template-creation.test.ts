@@ -181,21 +181,23 @@ test('a version without choices is written while its pictures are made, in a sec
   expect(draft?.slides.every(({ image }) => image)).toBe(true)
 })
 
+/** What an AI writes for an own version. */
+const ownSlides = [1, 2, 3].map((place) => ({
+  title: `Eigener Titel ${place}`,
+  body: 'Dazu noch ein paar eigene Worte für den Morgen.',
+  imageSubject: 'a window',
+}))
+
 test('wishes that no AI could read are read when their owner goes on, and nothing is drawn without them', async () => {
   await startWithPost()
   // From now on, the template is known.
   await make({ mode: 'format', photos: 'mood', stickers: false })
   await service.stop()
-  const slides = [1, 2, 3].map((place) => ({
-    title: `Eigener Titel ${place}`,
-    body: 'Dazu noch ein paar eigene Worte für den Morgen.',
-    imageSubject: 'a window',
-  }))
   const insert = [{ after: 3, title: 'Noch ein Kaffee?', sticker: 'a red coffee cup' }]
   world = await startCreationWorld({
     data,
     env: quickCutout,
-    answer: JSON.stringify({ order: [2, 1, 3], insert, variants: [{ slides }] }),
+    answer: JSON.stringify({ order: [2, 1, 3], insert, variants: [{ slides: ownSlides }] }),
   })
   const pictures = () => world!.requests.filter(({ path }) => path.includes('/images/'))
   const refused = () => ({ status: 401, until: wait(500) })
@@ -219,15 +221,10 @@ test('a version whose texts have failed gets all of its stickers in the next try
   // From now on, the template is known.
   await make({ mode: 'format', photos: 'mood', stickers: false })
   await service.stop()
-  const slides = [1, 2, 3].map((place) => ({
-    title: `Eigener Titel ${place}`,
-    body: 'Dazu noch ein paar eigene Worte für den Morgen.',
-    imageSubject: 'a window',
-  }))
   world = await startCreationWorld({
     data,
     env: { ...quickCutout, RADAREZ_EARLY_DRAFT_MS: '1' },
-    answer: JSON.stringify({ variants: [{ slides }] }),
+    answer: JSON.stringify({ variants: [{ slides: ownSlides }] }),
   })
   const pictures = () => world!.requests.filter(({ path }) => path.includes('/images/'))
   const isPicture = () => world!.requests.at(-1)!.path.includes('/images/')

@@ -32,7 +32,8 @@ test.each([
   },
 )
 
-test('whoever skips a channel can close the guide, and take it up again later', async () => {
+/** For a brand without any account. */
+async function beginGuide() {
   vi.stubGlobal('fetch', async (address: string) =>
     Response.json(address.includes('youtube-accounts') ? { accounts: [] } : {}),
   )
@@ -40,6 +41,11 @@ test('whoever skips a channel can close the guide, and take it up again later', 
   const guide = page.getByRole('region', { name: 'Geführte Verbindung' })
   const press = (name: string) => guide.getByRole('button', { name }).click()
   await press('Starten')
+  return { guide, press }
+}
+
+test('whoever skips a channel can close the guide, and take it up again later', async () => {
+  const { guide, press } = await beginGuide()
   for (const _ of ['TikTok', 'Instagram', 'YouTube']) await press('Überspringen')
   await press('Schließen')
   await expect.element(guide).not.toBeInTheDocument()
@@ -219,13 +225,7 @@ test('whoever skips YouTube while Google’s page is open has skipped it', async
     getYouTubeOAuthStatus: async () => flow,
     cancelYouTubeOAuth,
   })
-  vi.stubGlobal('fetch', async (address: string) =>
-    Response.json(address.includes('youtube-accounts') ? { accounts: [] } : {}),
-  )
-  await render(<ChannelsHub />)
-  const guide = page.getByRole('region', { name: 'Geführte Verbindung' })
-  const press = (name: string) => guide.getByRole('button', { name }).click()
-  await press('Starten')
+  const { guide, press } = await beginGuide()
   for (const _ of ['TikTok', 'Instagram']) await press('Überspringen')
   await expect.element(page.getByText('Google-Anmeldung geöffnet')).toBeVisible()
   await press('Überspringen')
